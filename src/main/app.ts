@@ -80,7 +80,8 @@ export function assembleApp(launch: Launch) {
     onStatus: (status) => windows.sendToAll(IPC.updatesStatus, status),
     onFailure: () => desktopFailure("update"),
     log: (line) => say(`[update] ${line}`),
-    onExit: (listener) => launch.process.on("exit", listener),
+    onExit: (listener) =>
+      launch.process.on("exit", () => listener({ isAttended: !quit.isBySignal })),
     quit: () => quit.ask(),
   });
   const joins = new TeammateJoinService({ env });

@@ -26,7 +26,7 @@ export interface QuitOptions extends Pick<ShutdownSteps, "stop" | "waitForUpdate
 /** The app's way out. Closing windows is none: the app lives on in the tray. */
 export class Quit {
   readonly #options: QuitOptions;
-  #isQuitting = false;
+  #why: "quit" | "signal" | undefined;
   #asked: Promise<boolean> | undefined;
 
   constructor(options: QuitOptions) {
@@ -35,12 +35,17 @@ export class Quit {
 
   /** A quit is certain. */
   get isQuitting(): boolean {
-    return this.#isQuitting;
+    return this.#why !== undefined;
+  }
+
+  /** As at the end of the person's session. */
+  get isBySignal(): boolean {
+    return this.#why === "signal";
   }
 
   /** Whether the process may end right now. Else it ends later, once that is certain and all has stopped. */
   request(): boolean {
-    if (this.#isQuitting) return true;
+    if (this.isQuitting) return true;
     void this.ask();
     return false;
   }
@@ -63,8 +68,8 @@ export class Quit {
 
   /** No way back from here: the process exits with status 0, whatever hangs. */
   async finish(why: "quit" | "signal", updateWaitMs: number): Promise<void> {
-    if (this.#isQuitting) return;
-    this.#isQuitting = true;
+    if (this.isQuitting) return;
+    this.#why = why;
     const { windows, system, stop, waitForUpdate, armExitWatchdog } = this.#options;
     const log = (line: string) => say(`[quit] ${line}`);
     log(`${why}: stopping`);

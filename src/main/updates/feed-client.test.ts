@@ -83,7 +83,7 @@ function startApp(
   host.system.profileFolder = at("profile");
   const statuses: UpdateStatus[] = [];
   const answers = { ends: true };
-  let endProcess = () => {};
+  let endProcess = (_: { isAttended: boolean }) => {};
   const updater = startAutoUpdate({
     system: host.system,
     env: { PATH: "/usr/bin:/bin", ...env },
@@ -102,7 +102,13 @@ function startApp(
       expect(updater.status.status).toMatch(/^(?:ready|error)$/);
       return updater.status;
     });
-  return { answers, updater, statuses, settled, endProcess: () => endProcess() };
+  return {
+    answers,
+    updater,
+    statuses,
+    settled,
+    endProcess: ({ isAttended = true } = {}) => endProcess({ isAttended }),
+  };
 }
 
 test("a new build is fetched, and takes the app's place when the app ends", async () => {
@@ -179,30 +185,81 @@ test("an older or equal release is no update, and its download goes", async () =
   release.close();
 });
 
-onUnix("a package is opened at the first quit, and then only when the person asks", async () => {
-  const release = await serveRelease({ name: "linux-x64-deb" });
+/** The app is a package, which the system opens in this installer. */
+function makeInstaller(script: string) {
   mkdirSync(at("resources"));
   writeFileSync(at("resources/package-type"), "deb\n");
   mkdirSync(at("bin"));
-  writeFileSync(at("bin/xdg-open"), '#!/bin/sh\necho "$1" > "$RAN"\n', { mode: 0o755 });
-  const runApp = async (name: string, { asks }: { asks: boolean }) => {
+  writeFileSync(at("bin/xdg-open"), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+}
+
+onUnix("a package is opened at the first quit, and then only when the person asks", async () => {
+  const release = await serveRelease({ name: "linux-x64-deb" });
+  makeInstaller('echo "$1" > "$RAN"');
+  const runApp = async (name: string, { asks = false, isAttended = true }) => {
     const env = { PATH: `${at("bin")}:/usr/bin:/bin`, RAN: at(name) };
     const { updater, settled, endProcess } = startApp(release.url, env);
     expect(await settled()).toEqual({ status: "ready", version: "2.0.0" });
     if (asks) updater.install();
     await new Promise(setImmediate);
-    endProcess();
+    endProcess({ isAttended });
   };
   const opened = (name: string) =>
     eventually(() =>
       expect(readFileSync(at(name), "utf8")).toBe(`${at("profile/updates/quillmere.deb")}\n`),
     );
-  await runApp("first", { asks: false });
+  await runApp("logout", { isAttended: false });
+  await runApp("first", {});
   await opened("first");
-  await runApp("second", { asks: false });
+  await runApp("second", {});
   await runApp("third", { asks: true });
   await opened("third");
-  expect(existsSync(at("second"))).toBe(false);
+  expect([existsSync(at("logout")), existsSync(at("second"))]).toEqual([false, false]);
+  release.close();
+});
+
+/** Into a folder, for anybody. */
+const INSTALL = "dpkg --force-not-root --force-bad-path --log=/dev/null --install";
+
+const CONTROL = `Package: quillmere
+Version: 2.0.0-1
+Architecture: all
+Maintainer: Nobody <nobody@quillmere.test>
+Description: A new build
+`;
+
+/** Makes a package whose program tells that it is the new build. */
+function makePackage(): Buffer {
+  mkdirSync(at("made/DEBIAN"), { recursive: true });
+  writeFileSync(at("made/DEBIAN/control"), CONTROL);
+  mkdirSync(at("made/opt"));
+  writeFileSync(at("made/opt/app"), NEW_BUILD, { mode: 0o755 });
+  execFileSync("dpkg-deb", ["--build", at("made"), at("made.deb")]);
+  return readFileSync(at("made.deb"));
+}
+
+test.skipIf(!existsSync("/usr/bin/dpkg")).each([
+  { what: "the new build once it is installed", installs: true, ran: "new\n" },
+  { what: "the old build when no installer opens", installs: false, ran: "old\n" },
+])("restarting to update a package starts $what", async ({ installs, ran }) => {
+  const signed = makePackage();
+  const release = await serveRelease({ name: "linux-x64-deb", signed });
+  for (const folder of ["opt", "dpkg/info", "dpkg/updates"])
+    mkdirSync(at(folder), { recursive: true });
+  writeFileSync(at("dpkg/status"), "");
+  writeFileSync(at("opt/app"), OLD_BUILD, { mode: 0o755 });
+  // As most desktops do, it answers before the person has decided.
+  makeInstaller(installs ? `(sleep 0.5; ${INSTALL} --instdir="$ROOT" "$1") &` : "exit 3");
+  const { updater, settled, endProcess } = startApp(
+    release.url,
+    { PATH: `${at("bin")}:/usr/bin:/bin`, RAN: at("ran"), ROOT: folder, DPKG_ADMINDIR: at("dpkg") },
+    { executable: at("opt/app") },
+  );
+  await settled();
+  updater.install();
+  await new Promise(setImmediate);
+  endProcess();
+  await eventually(() => expect(readFileSync(at("ran"), "utf8")).toBe(ran));
   release.close();
 });
 

@@ -13,7 +13,7 @@ export interface FeedClientOptions extends BuildKind {
   feed: FeedSettings;
   /** The running version. */
   version: string;
-  onExit: (listener: () => void) => void;
+  onExit: (listener: (exit: { isAttended: boolean }) => void) => void;
   /** Answers false when the person stays. */
   quit: () => Promise<boolean>;
 }
@@ -34,9 +34,10 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
   constructor(options: FeedClientOptions) {
     super();
     this.#options = options;
-    options.onExit(() => {
+    options.onExit(({ isAttended }) => {
       const version = this.#ready;
-      if (version) options.install({ version, restart: this.#restarts });
+      const restart = this.#restarts && isAttended;
+      if (version) options.install({ version, restart, isAttended });
     });
   }
 

@@ -7,6 +7,7 @@ import type { System } from "@quillmere/desktop-host/host.ts";
 import { complain } from "../log.ts";
 import { startCommand } from "../start-command.ts";
 import { bundleAround, checkSignature, swapBundles } from "./mac-bundle.ts";
+import { START_AFTER_INSTALL } from "./start-after-install.ts";
 import { type LaterSwap, SWAP_LATER } from "./swap-later.ts";
 import { unpackBuild } from "./unpack-build.ts";
 
@@ -14,6 +15,8 @@ interface InstallOptions {
   version: string;
   /** The person asked for the new build now. */
   restart: boolean;
+  /** False at the end of the person's session, when nobody answers a question. */
+  isAttended: boolean;
 }
 
 /** How this machine's kind of build waits and is installed. */
@@ -45,11 +48,24 @@ export function buildKind(
   }
   if (env.APPIMAGE) return appImageKind(machine, env.APPIMAGE, env);
   const file = path.join(profileFolder, "updates", "quillmere.deb");
+  return packageKind(machine, file, startCommand(facts, env), env);
+}
+
+/** Only the system's installer puts a package in place. It asks the person, who may decline. */
+function packageKind(
+  machine: string,
+  file: string,
+  start: ReturnType<typeof startCommand>,
+  env: Environment,
+): BuildKind {
   return {
     buildName: `${machine}-deb`,
     file,
-    install: ({ version, restart }) => {
-      if (restart || !wasOffered(file, version)) offerPackage(file, version, env);
+    install: ({ version, restart, isAttended }) => {
+      if (restart) startDetached("sh", ["-c", START_AFTER_INSTALL, "sh", file, ...start], env);
+      else if (isAttended && !wasOffered(file, version)) startDetached("xdg-open", [file], env);
+      else return;
+      noteOffer(file, version);
     },
   };
 }
@@ -134,12 +150,7 @@ function orComplain(install: () => void): void {
   }
 }
 
-/**
- * Opens the package in the system's installer. That one asks the person, who may decline, and wants an
- * administrator's password. It tells nobody how it went and starts no app: the person does.
- */
-function offerPackage(file: string, version: string, env: Environment): void {
-  startDetached("xdg-open", [file], env);
+function noteOffer(file: string, version: string): void {
   try {
     writeFileSync(offerNote(file), version);
   } catch (error) {

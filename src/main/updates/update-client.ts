@@ -16,6 +16,6 @@ export interface UpdateEvents {
 export interface UpdateClient extends Pick<EventEmitter<UpdateEvents>, "on"> {
   /** Settles when the feed was read; a build that it names goes on downloading. */
   check: () => Promise<void>;
-  /** Ends the app and starts the downloaded build; a package is only opened in the system's installer. */
+  /** Ends the app and starts the downloaded build; a package once the system's installer is through. */
   installNow: () => void;
 }
