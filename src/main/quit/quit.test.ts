@@ -108,7 +108,7 @@ describe("with a clock of its own", () => {
     await vi.advanceTimersByTimeAsync(0);
     void quit.finish("signal", 10_000);
     await vi.advanceTimersByTimeAsync(LAST_WORDS_MS);
-    expect(host.system.exitStatus).toBe(0);
+    expect([host.system.exitStatus, quit.isBySignal]).toEqual([0, true]);
     answer.resolve({ button: "Quit" });
     await vi.advanceTimersByTimeAsync(0);
     expect(lines).toEqual(["[quit] signal: stopping", "[quit] exiting"]);

@@ -238,7 +238,9 @@ function makePackage(): Buffer {
   return readFileSync(at("made.deb"));
 }
 
-test.skipIf(!existsSync("/usr/bin/dpkg")).each([
+const onDebian = test.skipIf(process.platform !== "linux" || !existsSync("/usr/bin/dpkg"));
+
+onDebian.each([
   { what: "the new build once it is installed", installs: true, ran: "new\n" },
   { what: "the old build when no installer opens", installs: false, ran: "old\n" },
 ])("restarting to update a package starts $what", async ({ installs, ran }) => {

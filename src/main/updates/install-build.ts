@@ -8,7 +8,7 @@ import { complain } from "../log.ts";
 import { startCommand } from "../start-command.ts";
 import { bundleAround, checkSignature, swapBundles } from "./mac-bundle.ts";
 import { START_AFTER_INSTALL } from "./start-after-install.ts";
-import { type LaterSwap, SWAP_LATER } from "./swap-later.ts";
+import { preparedParts, swapArguments } from "./swap-later.ts";
 import { unpackBuild } from "./unpack-build.ts";
 
 interface InstallOptions {
@@ -101,8 +101,7 @@ function windowsKind(buildName: string, facts: System["facts"], env: Environment
   const folder = facts.appFolder;
   const file = besideApp(folder);
   const preparedFolder = `${file}.unpacked`;
-  const next = path.join(preparedFolder, "next");
-  const node = path.join(preparedFolder, "node.exe");
+  const { next, node } = preparedParts(preparedFolder);
   return {
     buildName,
     file,
@@ -112,12 +111,10 @@ function windowsKind(buildName: string, facts: System["facts"], env: Environment
       await copyFile(facts.executable, node);
     },
     install: ({ restart }) => {
-      const previous = path.join(preparedFolder, "previous");
       const start = restart ? startCommand(facts, env) : [];
-      const swap: LaterSwap = { folder, next, previous, start };
       // Nor does Windows move or remove a folder that a program works in, and the new app inherits this one.
       const cwd = path.dirname(folder);
-      startDetached(node, ["--eval", SWAP_LATER, JSON.stringify(swap)], env, cwd);
+      startDetached(node, swapArguments(folder, preparedFolder, start), env, cwd);
     },
   };
 }

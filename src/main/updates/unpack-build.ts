@@ -5,7 +5,7 @@ import { promisify } from "node:util";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { pathWithin } from "@quillmere/computer/files/path-within.ts";
 
-/** The archive holds what lies in the app's folder, without a folder around it. */
+/** Into a new folder. The archive holds what lies in the app's folder, without a folder around it. */
 export async function unpackBuild(archive: string, folder: string, env: Environment) {
   await mkdir(folder, { recursive: true });
   // The `tar` that comes with Git for Windows takes "C:" for another computer's name, and knows one slash.
