@@ -5,8 +5,8 @@ import type { AskedFolders } from "./helper-messages.ts";
 import type { AppKit, ObjectiveC } from "./mac-objects.ts";
 
 /** Nobody says in which encoding `osascript` writes, so the answer has only ASCII. */
-const SCRIPT = `function run([asked]) {
-  const folders = (${showPanel})(ObjC, $, JSON.parse(asked));
+const SCRIPT = `function run(words) {
+  const folders = (${showPanel})(ObjC, $, JSON.parse(words[0]));
   return encodeURIComponent(JSON.stringify(folders));
 }`;
 
