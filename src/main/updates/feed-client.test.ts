@@ -396,14 +396,14 @@ async function startWindowsApp() {
   execFileSync("tar", ["-czf", "made.tar.gz", "-C", "made", "."], { cwd: at("") });
   const signed = readFileSync(at("made.tar.gz"));
   const release = await serveRelease({ name: "win32-x64", signed });
-  const start = (version: string) =>
+  const start = (version: string, executable = process.execPath) =>
     startApp(
       release.url,
       { PATH: process.env.PATH, RAN: at("ran") },
       {
         platform: "win32",
         version,
-        executable: process.execPath,
+        executable,
         appFolder: folder,
         argv: [process.execPath, path.join(folder, "main.cjs")],
       },
@@ -430,6 +430,13 @@ test("on Windows the new folder takes the old one's place once nothing holds tha
   const next = start("2.0.0");
   await eventually(() => expect(next.updater.status).toEqual({ status: "idle" }));
   expect(readdirSync(at("Programs"))).toEqual(["Quillmere"]);
+  release.close();
+});
+
+test("on Windows no update is ready where the system refuses to run what installs it", async () => {
+  const { start, release } = await startWindowsApp();
+  const { settled } = start("1.2.3", at("made.tar.gz"));
+  expect(await settled()).toMatchObject({ status: "error" });
   release.close();
 });
 

@@ -1,7 +1,8 @@
-import { spawn } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import { chmodSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { copyFile } from "node:fs/promises";
 import path from "node:path";
+import { promisify } from "node:util";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { System } from "@quillmere/desktop-host/host.ts";
 import { complain } from "../log.ts";
@@ -109,6 +110,8 @@ function windowsKind(buildName: string, facts: System["facts"], env: Environment
     prepare: async () => {
       await unpackBuild(file, next, env);
       await copyFile(facts.executable, node);
+      // A virus scanner or a company's rule may hold up or refuse a new program: not when the app has ended.
+      await promisify(execFile)(node, ["--version"], { env, windowsHide: true });
     },
     install: ({ restart }) => {
       const start = restart ? startCommand(facts, env) : [];
