@@ -28,10 +28,10 @@ export interface PublishedSessions {
 }
 
 /** What teammates share through git. On Local the workspace's own list has none of it. */
-export function usePublishedSessions(): PublishedSessions {
+export function usePublishedSessions(isWanted = true): PublishedSessions {
   const { teammates } = useBridge();
   const { backend, ready } = useShell();
-  const isOn = backend === "local" && ready;
+  const isOn = isWanted && backend === "local" && ready;
   // What was fetched before is there at once; the whole list takes the network.
   const cached = useScreenData(
     isOn ? () => teammates.sessions("cached") : undefined,

@@ -2,7 +2,7 @@
 
 import type { AttentionPermission } from "@quillmere/schema/attention.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
-import { ADA, listRow } from "@quillmere/ui/sessions/test-sessions.ts";
+import { ADA, listRow, teammateRow } from "@quillmere/ui/sessions/test-sessions.ts";
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { CallResult, MenuCommand } from "../../../shared/channels.ts";
@@ -318,6 +318,18 @@ test("in a repository without a remote nobody is asked to start an agent here", 
   expect(await main().findByText(/^Start an agent in notes from your terminal\./)).toBeTruthy();
   const card = within(screen.getByRole("status"));
   expect(card.queryByRole("button", { name: "Start a session" })).toBeNull();
+});
+
+test("the team's agents on Home are also those that run on teammates' computers", async () => {
+  const list = async () => ({ sessions: [teammateRow()], joinable: true, off: null, error: null });
+  const background = openHome(new Backend(), { backend: "local" }, { teammatesLive: { list } });
+  const running = within(await main().findByRole("region", { name: "Running" }));
+  expect(await running.findByText("None of your agents are working right now.")).toBeTruthy();
+  fireEvent.click(main().getByRole("radio", { name: "Team" }));
+  fireEvent.click(await running.findByText("Cache rates"));
+  await vi.waitFor(() => {
+    expect(JSON.stringify(background.tabs)).toContain("/shared-sessions/priya/theirs");
+  });
 });
 
 test("the first day says what to do next", async () => {

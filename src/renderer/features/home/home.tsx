@@ -15,11 +15,12 @@ import { HomeScreen } from "@quillmere/ui/home/home-screen.tsx";
 import { slowerAtRest } from "@quillmere/ui/live/rest.ts";
 import { type LiveData, useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useSilence } from "@quillmere/ui/live/use-silence.ts";
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { useIssueSync } from "../../issues/use-issue-sync.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useAsks } from "../../sessions/asks.ts";
 import { useSessions, useSharedSessionsController } from "../../sessions/sessions.ts";
+import { useOpenSession, useTeamSessions } from "../../sessions/team-sessions.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
 import { useAnswerWaiting } from "./answer-waiting.ts";
 import { HomeBanner } from "./home-banner.tsx";
@@ -48,6 +49,7 @@ export default function Home() {
   const [scope, setScope] = useState<Scope>("mine");
 
   const { sessions, status } = useSessions();
+  const { sessions: all, sources } = useTeamSessions(scope === "team");
   const { refresh: refreshSessions } = useSharedSessionsController();
   const { asks, status: asksStatus, reload: reloadAsks } = useAsks();
   const permissions = usePermissions();
@@ -75,10 +77,6 @@ export default function Home() {
   const first = useFirstSession();
   const repositories = useRepositories();
   const hasNoRepository = backend === "local" && repositories?.length === 0;
-  const openSession = useCallback(
-    (id: string) => navigate.open({ kind: "session", id }),
-    [navigate],
-  );
   const retry = () => {
     silence.startOver();
     if (backend === "local" && statusOf(sections.needsYou, sections.issues) === "error") {
@@ -91,8 +89,8 @@ export default function Home() {
       isOpening={useOpening(statusOf(status, asksStatus, ...Object.values(reads)) === "loading")}
       sections={sections}
       needsYou={needsYou}
-      running={runningSessions(sessions, scope)}
-      done={doneSessions(sessions, scope, now)}
+      running={runningSessions(all, scope)}
+      done={doneSessions(all, scope, now)}
       issues={mine}
       scope={scope}
       onScopeChange={setScope}
@@ -107,7 +105,7 @@ export default function Home() {
           : undefined
       }
       onNewSession={() => navigate({ kind: "new" })}
-      onOpenSession={openSession}
+      onOpenSession={useOpenSession(sources)}
       onOpenIssue={(id) => navigate.open({ kind: "issue", id })}
       onAnswer={useAnswerWaiting()}
       onSeeSessions={() => navigate({ kind: "sessions" })}

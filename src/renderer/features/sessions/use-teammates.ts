@@ -1,4 +1,3 @@
-import type { TeammateLiveView } from "@quillmere/schema/bridge/teammates.ts";
 import type { PageNotice } from "@quillmere/ui/sessions/sessions-page.tsx";
 import { type PublishedSessions, usePublishedSessions } from "../../sessions/published-sessions.ts";
 import {
@@ -10,17 +9,12 @@ import { useShell } from "../../shell/shell-context.ts";
 
 const STALE_MS = 60_000;
 
-/** The same list each time, so that nothing is merged anew. */
-const NOBODY: TeammateLiveView["sessions"] = [];
-
-/** Teammates' sessions on Local, where the workspace's own list has none of them. */
+/** How the reads of teammates' sessions stand on Local. */
 export function useTeammates(isTeam: boolean) {
   const isHearing = hearsTeammates(useShell());
   const live = useTeammatesLive(isHearing);
   const published = usePublishedSessions();
   return {
-    live: live.view.off === null ? live.view.sessions : NOBODY,
-    published: published.view.sessions,
     /** For who turns to the team: a list that was read a while ago is read anew. */
     refreshOld(clock = Date.now) {
       if (clock() - published.readAt > STALE_MS) void published.reload();
