@@ -137,7 +137,9 @@ export class SessionWatch {
     const steer: Steer = { text, posted: Promise.withResolvers() };
     this.#steers.push(steer);
     const late = sleep(POSTING_MS, undefined, { ref: false }).then(() => {
-      throw answersTooLate(nameIn(this.device));
+      const { code, message } = answersTooLate(nameIn(this.device));
+      const hint = "It may still get your message: look here before you send it again.";
+      throw new ActionError(code, `${message} ${hint}`);
     });
     return Promise.race([steer.posted.promise, late]).finally(() => {
       this.#steers = this.#steers.filter((other) => other !== steer);
