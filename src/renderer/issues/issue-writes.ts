@@ -5,6 +5,9 @@ import { type DesktopApi, desktopApiErrorCode } from "../lib/procedures.ts";
 import { quietly } from "../lib/quietly.ts";
 import { useApi, useBridge } from "../shell/shell-context.ts";
 
+const DESCRIBED_MEANWHILE =
+  "Somebody else changed the description meanwhile. Save again to put yours in its place.";
+
 /** Changes issues in the backend. `onTaken` runs after each change that it took. */
 function desktopIssueWrites(api: DesktopApi, onTaken: () => void): IssueWrites {
   const taken = async <Answer>(answer: Promise<Answer>, failed: string): Promise<Answer> => {
@@ -16,6 +19,11 @@ function desktopIssueWrites(api: DesktopApi, onTaken: () => void): IssueWrites {
   };
   const change = async (answer: Promise<null>, failed: string) =>
     void (await taken(answer, failed));
+  const describe = async (entityId: string, description: string, seen: string) => {
+    const latest = await api.query("issues.detail", { entityId });
+    if ((latest.description ?? "").trim() !== seen.trim()) throw new Error(DESCRIBED_MEANWHILE);
+    return api.mutate("items.update", { entityId, description });
+  };
   const notUpdated = "could not update the item";
   return {
     create: (issue) => taken(api.mutate("items.create", issue), "could not create the issue"),
@@ -23,11 +31,7 @@ function desktopIssueWrites(api: DesktopApi, onTaken: () => void): IssueWrites {
       change(api.mutate("items.update", { entityId, status }), notUpdated),
     rename: (entityId, title) =>
       change(api.mutate("items.update", { entityId, title }), notUpdated),
-    describe: (entityId, description) =>
-      change(
-        api.mutate("items.update", { entityId, description }),
-        "could not save the description",
-      ),
+    describe: (...text) => change(describe(...text), "could not save the description"),
     comment: (entityId, text) =>
       change(api.mutate("items.comment", { entityId, text }), "could not post the comment"),
     setPriority: (entityId, priority) =>

@@ -15,6 +15,8 @@ export function useKeptText(draftKey: string, value: string) {
   return {
     /** Undefined while nobody edits. */
     text,
+    /** The value as the edit found it. */
+    began,
     /** Whether there is something to save: somebody else may have changed the value since the edit began. */
     isChanged: text !== undefined && !isSame(text, began) && !isSame(text, value),
     /** For the button that opens the field. */

@@ -16,8 +16,8 @@ export interface IssueDescriptionProps {
   empty: ReactNode;
   /** The place of a half-written description. */
   draftKey: string;
-  /** Answers why it was refused; nothing once it is saved. */
-  onSave: (description: string) => Promise<string | undefined>;
+  /** Answers why it was refused; nothing once it is saved. `seen` is the text that it replaces. */
+  onSave: (description: string, seen: string) => Promise<string | undefined>;
 }
 
 /** What an issue is about. A press turns it into a field, and leaving the field saves. */
@@ -62,11 +62,13 @@ export function IssueDescription(props: IssueDescriptionProps) {
     );
   }
 
+  // After a refusal the person sees what somebody else wrote meanwhile.
+  const seen = error === undefined ? edited.began : (description ?? "");
   const finish = async (field: HTMLTextAreaElement) => {
     if (isBusy) return;
     if (edited.isChanged) {
       setBusy(true);
-      const refusal = await onSave(edited.text?.trim() ?? "");
+      const refusal = await onSave(edited.text?.trim() ?? "", seen);
       setBusy(false);
       setError(refusal);
       if (refusal !== undefined) {
@@ -79,6 +81,7 @@ export function IssueDescription(props: IssueDescriptionProps) {
   };
   return (
     <div className={styles.editor}>
+      {!isBusy && seen !== edited.began && <Markdown text={seen} className={styles.theirs} />}
       <textarea
         aria-label="Issue description"
         className={styles.field}

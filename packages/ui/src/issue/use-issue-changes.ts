@@ -48,13 +48,14 @@ export function useIssueChanges({ detail, places, writes, onChanged }: IssueChan
       if (made) await change(made.patch, () => made.send(writes, entityId));
     },
     /** Answers why it was refused. */
-    describe: async (text: string) => {
+    describe: async (text: string, seen: string) => {
       setDescription(text || null);
       try {
-        await writes.describe(entityId, text);
+        await writes.describe(entityId, text, seen);
         return undefined;
       } catch (refusal) {
         setDescription(description);
+        onChanged();
         return sentenceOf(refusal) || "The description did not save. Try again.";
       }
     },

@@ -5,7 +5,8 @@ export interface IssueWrites {
   create: (issue: NewIssue) => Promise<{ entityId: string; ref: string }>;
   setStatus: (entityId: string, status: ItemStatus) => Promise<void>;
   rename: (entityId: string, title: string) => Promise<void>;
-  describe: (entityId: string, description: string) => Promise<void>;
+  /** `seen` is what the person read before: a text that came meanwhile is not written over. */
+  describe: (entityId: string, description: string, seen: string) => Promise<void>;
   comment: (entityId: string, text: string) => Promise<void>;
   setPriority: (entityId: string, priority: IssuePriority) => Promise<void>;
   setProject: (entityId: string, projectEntityId: string | null) => Promise<void>;

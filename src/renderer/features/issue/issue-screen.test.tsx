@@ -118,6 +118,24 @@ test("a refused description stays in its field with the reason", async () => {
   expect(document.activeElement).toBe(again);
 });
 
+test("a description that somebody else wrote meanwhile is shown before it is replaced", async () => {
+  const answers: Answers = {};
+  const { sent } = openIssue(answers);
+  fireEvent.click(await screen.findByText("Edit the description"));
+  const written = await field("Issue description");
+  fireEvent.change(written, { target: { value: "Round once." } });
+  const theirs = { ...detailOf(first), description: "Ask the bank first." };
+  answers["issues.detail"] = { ok: true, data: theirs };
+  const save = () => fireEvent.keyDown(written, { key: "Enter", ctrlKey: true });
+  save();
+  expect(await screen.findByText("Ask the bank first.")).toBeTruthy();
+  expect(screen.getByRole("alert").textContent).toMatch(/^Somebody else changed/);
+  expect(written.value).toBe("Round once.");
+  expect(sent("items.update")).toEqual([]);
+  save();
+  await waitFor(() => expect(sent("items.update")).toHaveLength(1));
+});
+
 test("who looks into another window while writing goes on where they were", async () => {
   const { sent } = openIssue({});
   fireEvent.click(await screen.findByRole("button", { name: "Totals drift" }));
