@@ -64,6 +64,7 @@ export function IssueDescription(props: IssueDescriptionProps) {
 
   // After a refusal the person sees what somebody else wrote meanwhile.
   const seen = error === undefined ? edited.began : (description ?? "");
+  const isReplacing = !isBusy && seen !== edited.began;
   const finish = async (field: HTMLTextAreaElement) => {
     if (isBusy) return;
     if (edited.isChanged) {
@@ -81,7 +82,7 @@ export function IssueDescription(props: IssueDescriptionProps) {
   };
   return (
     <div className={styles.editor}>
-      {!isBusy && seen !== edited.began && <Markdown text={seen} className={styles.theirs} />}
+      {isReplacing && <Markdown text={seen} className={styles.theirs} />}
       <textarea
         aria-label="Issue description"
         className={styles.field}
@@ -92,7 +93,8 @@ export function IssueDescription(props: IssueDescriptionProps) {
         ref={isOpened ? focusEnd : undefined}
         onChange={(event) => edited.write(event.target.value)}
         onBlur={({ target }) => {
-          if (isLeft(target)) void finish(target);
+          // Only who says so writes over somebody else's words.
+          if (isLeft(target) && !isReplacing) void finish(target);
         }}
         onKeyDown={(event) => {
           if (isComposing(event)) return;

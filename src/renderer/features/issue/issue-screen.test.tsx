@@ -130,6 +130,7 @@ test("a description that somebody else wrote meanwhile is shown before it is rep
   save();
   expect(await screen.findByText("Ask the bank first.")).toBeTruthy();
   expect(screen.getByRole("alert").textContent).toMatch(/^Somebody else changed/);
+  written.blur();
   expect(written.value).toBe("Round once.");
   expect(sent("items.update")).toEqual([]);
   save();
