@@ -110,6 +110,19 @@ test.each([
   { command: "rm C:/Users/sam/app/docs/tides.md", own: both },
   { command: "rm C:/Users/sam/app/tides.md", own: [] },
   { command: "npm run generate", prints: "Wrote docs\\tides.md", own: both },
+  {
+    command: String.raw`Set-Content -Path .\docs\tides.md -Value $tides -Encoding utf8`,
+    own: both,
+  },
+  { command: String.raw`Get-Content docs\tides.md | Set-Content docs\waves.md`, own: [] },
+  { command: String.raw`node tides.js | Out-File "docs\tides.md"`, own: both },
+  { command: String.raw`New-Item -ItemType File docs\tides.md`, own: both },
+  { command: String.raw`[IO.File]::WriteAllText("$PWD\docs\tides.md", $tides)`, own: both },
+  { command: String.raw`node tides.js > .\docs\tides.md`, own: both },
+  { command: String.raw`Copy-Item old\tides.md docs\tides.md -Force`, own: both },
+  { command: String.raw`Copy-Item docs\tides.md old\tides.md`, own: [] },
+  { command: String.raw`Move-Item .\old\tides.md docs`, own: both },
+  { command: String.raw`Remove-Item -Recurse .\docs`, own: both },
 ])("on Windows $command writes $own of docs\\tides.md", ({ command, prints = "", own }) => {
   const linesOf = linesOfCall({ tool: "Bash", input: { command }, output: prints });
   // Git tells its top with slashes.
@@ -119,7 +132,7 @@ test.each([
 });
 
 // With patterns that look through the text again and again this takes minutes.
-test.each(["<<A\n\n\n", "writes(a(", "wrote b/a.ts ", "'"])(
+test.each(["<<A\n\n\n", "writes(a(", "wrote b/a.ts ", "'", "\\", "set-content -a a "])(
   "megabytes of %j are read at once",
   (piece) => {
     const long = piece.repeat(1_000_000 / piece.length);

@@ -1,7 +1,7 @@
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
-import { pathBaseName } from "@quillmere/schema/paths.ts";
+import { isWindowsAbsolutePath, pathBaseName } from "@quillmere/schema/paths.ts";
 import { canAuthor } from "./acting-call.ts";
-import { inShellNames, namesFile, type PlacedFile } from "./named-paths.ts";
+import { inShellNames, namesFile, type PlacedFile, withSlashes } from "./named-paths.ts";
 import { scriptWrites, tellsOfWriting } from "./script-writes.ts";
 import { workingCommandText } from "./shell-command.ts";
 import { shellLines } from "./shell-writes.ts";
@@ -32,7 +32,8 @@ const COMMANDS = /(?:"(?:[^"\\]|\\.)*"|'[^']*'|\\.|[^;&|\n"'\\])+/g;
 const WORDS = /(?:"(?:[^"\\]|\\.)*"|'[^']*'|\\.|[^\s"'\\])+/g;
 const QUOTES = /["'\\]/g;
 
-const MOVES = /^(?:cp|ln|mv|rm)$/;
+const MOVES = /^(?:cp|ln|mv|rm|(?:copy|move|remove|rename)-item)$/i;
+const COPIES = /^(?:cp|copy-item)$/i;
 const EDITS_IN_PLACE = /\b(?:sed|perl|ruby) [^\n;&|]{0,100}?-(?:\w*i|-in-place)/;
 /** Such a command is told its files by another one. */
 const IS_HANDED_FILES = /\b(?:do|find|xargs)\b/;
@@ -56,11 +57,15 @@ const RARE = /[\p{L}\p{N}]{5,}/gu;
  * file changed says too little: a person may save what they write meanwhile.
  */
 export function linesOfCall({ tool, input, output }: EndedCall): LinesOfCall {
-  const command = workingCommandText(input);
-  const commands = wordsOfCommands(command ?? "");
+  const text = workingCommandText(input);
+  const typed = { command: text, commands: wordsOfCommands(text ?? "") };
+  const slashed = text?.includes("\\") ? withSlashes(text) : undefined;
+  const onWindows = slashed ? { command: slashed, commands: wordsOfCommands(slashed) } : typed;
   const isAuthor = canAuthor(tool, input);
   return (changed, lines, scripts = []) => {
     const file = inShellNames(changed);
+    const isWindows = isWindowsAbsolutePath(changed.path);
+    const { command, commands } = isWindows ? onWindows : typed;
     if (command === undefined) {
       // Tools of other makers name their files from the top, if not wholly.
       const place = file.path.slice(file.root.length + 1);
@@ -70,7 +75,7 @@ export function linesOfCall({ tool, input, output }: EndedCall): LinesOfCall {
     if (file.isSubmodule) return movesSubmodule(command, commands, file) ? lines : [];
     if (!isAuthor) return [];
     const run = scripts.filter(({ path }) => command.includes(pathBaseName(path) ?? path));
-    const texts = [command, ...run.map(({ text }) => text)];
+    const texts = [command, ...run.map(({ text }) => (isWindows ? withSlashes(text) : text))];
     if (tellsOfWriting(output, file) || texts.some((text) => scriptWrites(text, file))) {
       return lines;
     }
@@ -111,7 +116,7 @@ function linesOfProgram(
   }
   if (has(MOVES)) {
     // Of the files that are copied only the last one is written.
-    const places = words.includes("cp") ? words.slice(-1) : words;
+    const places = has(COPIES) ? words.filter((word) => !word.startsWith("-")).slice(-1) : words;
     if (!places.some(isGiven)) return [];
     // Somebody else may have written what stood elsewhere before.
     return previousPath ? formatted : lines;

@@ -12,6 +12,8 @@ export interface PlacedFile {
 const UNKNOWN_START = /^(?:.*\$\{?\w+\}?\/?|~\/|(?:\.{1,2}\/)+)/;
 const OPTION = /^--?[\w-]+=/;
 const DRIVE = /^([A-Za-z]):(?=\/)/;
+/** In a script's strings it stands twice. Before all else it escapes. */
+const BEFORE_NAME = /\\{1,2}(?=[\p{L}\p{N}_.$*-])/gu;
 const ENDS = /^\/|\/+$/g;
 /** From the first one to the last: what stands around them is compared. */
 const WILDCARDS = /[*?{].*[*?}]|[*?]/;
@@ -22,6 +24,11 @@ export function inShellNames<File extends PlacedFile>(file: File): File {
   if (!isWindowsAbsolutePath(file.path)) return file;
   const { path, root, starts } = file;
   return { ...file, path: shellName(path), root: shellName(root), starts: starts.map(shellName) };
+}
+
+/** A text that names files as PowerShell does, which also takes slashes: "src\\a.ts" is "src/a.ts". */
+export function withSlashes(text: string): string {
+  return text.replace(BEFORE_NAME, "/");
 }
 
 function shellName(path: string): string {

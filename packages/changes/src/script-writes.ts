@@ -9,6 +9,8 @@ const MOST_FOLDERS = 200;
 /** Of variables that hold the file's name. */
 const MOST_NAMES = 20;
 export const MOST_CHARACTERS = 200_000;
+/** PowerShell's. A value may stand after each option before the file. */
+const CMDLETS = "(?:(?:add|set)-content|new-item|out-file)(?:\\s+-\\w+(?:\\s+\\w+)?){0,9}\\s+";
 const NAMED = `["'\`]?(?<![\\w.-])${FILE}(?![\\w.-]*\\w)`;
 
 /** Not "updated": servers that run for long say so of what a person saved. */
@@ -42,10 +44,11 @@ export function scriptWrites(script: string, written: PlacedFile): boolean {
   const argument = `\\(\\s*(?:(?:new )?[\\w.]+\\((?:[^()\\n]*,)?\\s*)?${file}`;
   return [
     `(?:(?<![=-])>|\\btee(?: -a)?|(?<!\\S)-[oO]|--?\\w{0,20}out[\\w-]{0,20}[= ]|\\+\\+\\+)\\s*["']?${file}`,
+    `\\b${CMDLETS}["']?${file}`,
     `(?:write|append|output|save|dump)\\w{0,20}${argument}`,
     `\\bopen${argument}["'\`)]*,\\s*(?:mode=)?["'][wax]`,
     `${file}["'\`)]*\\.(?:write|open\\(["'][wax])`,
-  ].some((pattern) => new RegExp(pattern).test(text));
+  ].some((pattern) => new RegExp(pattern, "i").test(text));
 }
 
 /** With a sign in each place that names the file. */
