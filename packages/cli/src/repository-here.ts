@@ -1,6 +1,8 @@
 import type { Environment } from "@quillmere/computer/environment.ts";
+import { realPath } from "@quillmere/computer/files/path-within.ts";
 import { git, gitText } from "@quillmere/computer/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
+import type { GitOptions } from "@quillmere/computer/git/run-git.ts";
 import { checkoutsOf } from "@quillmere/computer/git/worktrees.ts";
 import type { Surroundings } from "./command.ts";
 
@@ -21,7 +23,14 @@ export async function checkoutHere(
   { cwd, env }: Pick<Surroundings, "cwd" | "env">,
 ): Promise<string> {
   if (checkoutsOf(root).includes(root)) return root;
-  return (await gitText({ folder: cwd, env }, "rev-parse", "--show-toplevel")) ?? root;
+  return (await worktreeTop({ folder: cwd, env })) ?? root;
+}
+
+/** The top of the worktree that a folder belongs to, a linked one too. */
+export async function worktreeTop(options: GitOptions): Promise<string | undefined> {
+  const top = await gitText(options, "rev-parse", "--show-toplevel");
+  // On Windows git tells a path with other slashes than everything else does.
+  return top && realPath(top);
 }
 
 const BARE =

@@ -1,13 +1,12 @@
 import type { EnabledRepository } from "@quillmere/api-client/enabled-repositories.ts";
 import { homeFolder } from "@quillmere/computer/environment.ts";
 import { realPath } from "@quillmere/computer/files/path-within.ts";
-import { gitText } from "@quillmere/computer/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
 import { checkoutsOf } from "@quillmere/computer/git/worktrees.ts";
 import { repositoryKey } from "@quillmere/schema/repository.ts";
 import type { WhyTarget } from "@quillmere/schema/why.ts";
 import type { Surroundings } from "../command.ts";
-import { assertGit } from "../repository-here.ts";
+import { assertGit, worktreeTop } from "../repository-here.ts";
 import { savedRepositories } from "../saved-repositories.ts";
 import { commitNamed, commitsAtHost, commitsOf, newLine, type TargetCommits } from "./commits.ts";
 import { notFoundSentence, unsavedSentence } from "./not-found.ts";
@@ -34,7 +33,7 @@ export async function findRepository(
   // Programs ask from the home folder, which some people keep in git.
   const unsaved = around.length === 0 && here !== realPath(homeFolder(env)) ? here : undefined;
   // A linked worktree has commits and files of its own.
-  const top = await gitText({ folder: place, env }, "rev-parse", "--show-toplevel");
+  const top = await worktreeTop({ folder: place, env });
   // "HEAD" means the commit there: that of no saved repository elsewhere, nor of a bare one's worktree.
   const isElsewhere = around.length === 0 || !top;
   const commitThere = isElsewhere && (await commitNamed(text.trim(), { folder: place, env }));
