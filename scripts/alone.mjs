@@ -7,9 +7,12 @@ import { fileURLToPath } from "node:url";
 const SIGN_MS = 1_000;
 /** A busy machine may hold up a sign, and a program may go on for a while without this process. */
 const LONGEST_SILENCE_MS = 60_000;
+/** Windows refuses a new lock while the old one is being removed, and in a folder that takes no files. */
+const MOST_REFUSALS = 25;
 const lock = fileURLToPath(new URL("../dist/preparing", import.meta.url));
 /** This process, and what it has started for the work. */
 const workers = [process.pid];
+let refusals = 0;
 
 /**
  * Runs work that two starts at one moment would spoil for each other: the second waits. The work
@@ -56,6 +59,10 @@ function takeLock() {
     writeFileSync(lock, workers.join(" "), { flag: "wx" });
     return true;
   } catch (error) {
+    if (error.code === "EPERM" && process.platform === "win32" && refusals < MOST_REFUSALS) {
+      refusals += 1;
+      return false;
+    }
     if (error.code !== "EEXIST") throw error;
     if (isHeld()) return false;
     rmSync(lock, { force: true });

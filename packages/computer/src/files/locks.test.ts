@@ -56,18 +56,25 @@ test("a writer whose lock was taken over leaves the new holder's alone", () => {
   expect(existsSync(`${path}.lock`)).toBe(true);
 });
 
-test.runIf(process.platform === "win32")("a lock that is just being removed is waited for", () => {
-  const openFile = vi.spyOn(fs, "openSync").mockImplementationOnce(() => {
-    throw Object.assign(new Error("operation not permitted"), { code: "EPERM" });
-  });
-  syncBuiltinESMExports();
-  try {
-    expect(withLockFile(join(scratch(), "file.json"), () => "done")).toBe("done");
-  } finally {
-    openFile.mockRestore();
+test.runIf(process.platform === "win32").each(["openSync", "writeFileSync"] as const)(
+  "a lock that is just being removed is waited for, also by who takes it over (%s)",
+  (makesFile) => {
+    const path = join(scratch(), "file.json");
+    writeFileSync(`${path}.lock`, "");
+    age(`${path}.lock`, 16);
+    const making = vi.spyOn(fs, makesFile).mockImplementationOnce(() => {
+      throw Object.assign(new Error("operation not permitted"), { code: "EPERM" });
+    });
     syncBuiltinESMExports();
-  }
-});
+    try {
+      expect(withLockFile(path, () => "done")).toBe("done");
+      expect(making).toHaveBeenCalled();
+    } finally {
+      making.mockRestore();
+      syncBuiltinESMExports();
+    }
+  },
+);
 
 test("a lock is free again after a failure", () => {
   const path = join(scratch(), "file.json");

@@ -41,7 +41,10 @@ function makeGuard(guard: string, now: number): boolean {
     writeFileSync(guard, String(process.pid), { flag: "wx", mode: 0o600 });
     return true;
   } catch (error) {
-    if (errorCode(error) !== "EEXIST") throw error;
+    const code = errorCode(error);
+    // What Windows answers while the guard is being removed.
+    if (process.platform === "win32" && code === "EPERM") return false;
+    if (code !== "EEXIST") throw error;
   }
   const madeAt = statSync(guard, { throwIfNoEntry: false })?.mtimeMs;
   const holder = holderIn(guard);
