@@ -71,7 +71,13 @@ test
       computer.git("worktree", "add", "--quiet", `${root}-beside`);
       mkdirSync(`${root}-beside/docs`);
       symlinkSync(`${root}-beside/docs`, `${root}-docs`);
-      await ana.tell(["disable", "--repository", `${root}-docs`]);
+      const other = `${root}-other`;
+      computer.git("init", "--quiet", other);
+      await ana.tell(["enable", "--local"], { cwd: other });
+      const off = [`${root}-docs`, other].map((one) => ana.tell(["disable", "--repository", one]));
+      await Promise.all(off);
+      expect(loginItems()).toEqual([]);
+      await ana.tell(["enable", "--local", "--no-folder"]);
       expect(loginItems()).toEqual([]);
     },
   );

@@ -18,7 +18,6 @@ import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
 import { stopDaemon } from "@quillmere/daemon/stop-daemon.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
-import { hasLoginItem } from "../enable/login-item.ts";
 import { ownCommand } from "../own-command.ts";
 
 /** A build or an upgrade takes the program's folder away for a moment. */
@@ -26,14 +25,14 @@ const REMOVED_AFTER_MS = 60_000;
 
 /** Runs this computer's daemon, until it is told to end. */
 export const captureTailer: Command = async (surroundings) => {
-  const { env, args, now, platform } = surroundings;
+  const { env, args, now } = surroundings;
   const { flags } = readArguments(args, { verb: "capture-tailer", flags: ["if-older"] });
   if (flags.has("if-older")) return replaceOlder(surroundings);
   // What the daemon keeps is for this person only.
   process.umask(0o077);
   collectInOneThread();
   const programFate = fateOf(import.meta.dirname, now);
-  const isWanted = () => hasLoginItem(env, platform) || savesRepositories(env);
+  const isWanted = () => savesRepositories(env);
   try {
     const daemon = await Daemon.start({ env, version: VERSION, programFate, isWanted });
     if (!daemon) return;

@@ -22,8 +22,8 @@ export const disable: Command = async (surroundings) => {
   if (settings.repository !== undefined) {
     const root = await savedAround(resolve(cwd, settings.repository), saved);
     await disableRepository(root, surroundings);
-    // Nothing is left to save from the start of a session on.
-    if (saved.length === 1) await removeLoginItem(env, platform);
+    // Nothing is left to save from the start of a session on. Another one may have been turned off meanwhile.
+    if (certainEnabledRepositories(env).length === 0) await removeLoginItem(env, platform);
     print(`Sessions in ${root} are not saved any more. What was saved stays.`);
     return;
   }

@@ -66,17 +66,20 @@ export const enable: Command = async (surroundings) => {
   if (plan.subscription !== undefined) saveSubscriptionAnswer(plan.subscription, env, now);
   await ensureDaemon(env, ownCommand());
   if (backend === "local") print("The Local daemon is answering.");
-  await addLoginItem(env, ownCommand(), platform).catch((error: Error) =>
-    print(`Quillmere will not start with your session by itself: ${sentenceOf(error)}`),
-  );
   if (root) {
     if (plan.share !== undefined) saveSharingAnswer(root, plan.share, env, now);
     plan.assign(root);
     for (const line of await enableRepository(root, { backend, via, move }, surroundings))
       print(line);
-    const keptBack = plan.share && (await whyKeptBack(root, env));
-    if (keptBack) print(keptBack);
   }
+  // A computer that is only set up has nothing to save from the start of a session on.
+  if (readEnabledRoots(env).length > 0) {
+    await addLoginItem(env, ownCommand(), platform).catch((error: Error) =>
+      print(`Quillmere will not start with your session by itself: ${sentenceOf(error)}`),
+    );
+  }
+  const keptBack = root && plan.share && (await whyKeptBack(root, env));
+  if (keptBack) print(keptBack);
   const after = savingPlaces(env);
   const hasMovedOne = [...before].some(([known, place]) => after.get(known) !== place);
   const choice = root && repositoryBackend(env, root, { rootOf: () => root });

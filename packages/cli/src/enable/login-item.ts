@@ -35,11 +35,6 @@ export async function addLoginItem(
   replaceFile(path, text);
 }
 
-/** Also one that the person has switched off: this computer is set up all the same. */
-export function hasLoginItem(env: Environment, platform: NodeJS.Platform): boolean {
-  return existsSync(itemPath(env, platform));
-}
-
 export async function removeLoginItem(
   env: Environment,
   platform: NodeJS.Platform,
