@@ -10,6 +10,14 @@ export function joinNames(names: readonly string[]): string {
   return others.length === 0 ? last : `${others.join(", ")} and ${last}`;
 }
 
+/** Hebrew, Arabic and the scripts beside them. */
+const FROM_THE_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+
+/** A name in a sentence of ours: one that reads from the right must not turn the sentence around. */
+export function nameInSentence(name: string): string {
+  return FROM_THE_RIGHT.test(name) ? `\u2068${name}\u2069` : name;
+}
+
 /** The first word of a name, for a heading that addresses the person; "" for a blank name. */
 export function firstName(name: string): string {
   return name.trim().split(/\s+/, 1)[0] ?? "";

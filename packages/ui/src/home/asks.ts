@@ -1,4 +1,5 @@
 import type { InboxRow, InboxRowKind } from "@quillmere/schema/inbox.ts";
+import { nameInSentence } from "@quillmere/schema/words.ts";
 import type { AskEntry } from "../sessions/needs-you.ts";
 import { newestFirst } from "../sessions/session-order.ts";
 
@@ -21,7 +22,8 @@ export function askRows(
 ): AskEntry[] {
   const asks = inbox.filter(isAsk).map((row): AskEntry => {
     const { key, kind, actorPrincipalId, text, at } = row;
-    const who = `${nameOf(actorPrincipalId) || "Someone"} ${VERBS[kind] ?? "asked you"}`;
+    const name = nameInSentence(nameOf(actorPrincipalId) || "Someone");
+    const who = `${name} ${VERBS[kind] ?? "asked you"}`;
     const target = targetOf(row);
     return { kind: "ask", key, who, on: subjectOf(row), at, ...(text && { text }), target };
   });

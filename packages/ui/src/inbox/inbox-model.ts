@@ -7,7 +7,7 @@ import {
 } from "@quillmere/schema/inbox.ts";
 import { ITEM_STATUS_NAME } from "@quillmere/schema/issues.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
-import { plural } from "@quillmere/schema/words.ts";
+import { nameInSentence, plural } from "@quillmere/schema/words.ts";
 import { issueHref, projectHref, sessionHref, teamHref } from "../links/hrefs.ts";
 
 export const BOXES: readonly { value: InboxBox; label: string }[] = [
@@ -80,7 +80,7 @@ export function statusWord(status: string | undefined): string {
 /** What happened, in one sentence. */
 export function headline(row: InboxRow, actorName?: string): string {
   const { item, session, detail } = row;
-  const who = actorName ?? "Someone";
+  const who = nameInSentence(actorName ?? "Someone");
   const ref = item?.ref ?? "an issue";
   const title = session?.title;
   switch (row.kind) {

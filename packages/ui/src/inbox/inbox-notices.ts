@@ -1,5 +1,5 @@
 import type { InboxRow } from "@quillmere/schema/inbox.ts";
-import { oneLine } from "@quillmere/schema/words.ts";
+import { nameInSentence, oneLine } from "@quillmere/schema/words.ts";
 import { issueHref, sessionHref } from "../links/hrefs.ts";
 import { issueIn, nameIn, type Roster } from "./inbox-model.ts";
 
@@ -41,7 +41,7 @@ function noticeOf(row: InboxRow, { meId, roster }: Reader): InboxNotice | undefi
   const isOpen = !read && !archived && deletedAt === null;
   const isDirect = (row.attention ?? "direct") === "direct";
   if (!isOpen || !isDirect || actor?.kind !== "human" || actor.id === meId) return undefined;
-  const who = nameIn(roster, actor.id) ?? "Someone";
+  const who = nameInSentence(nameIn(roster, actor.id) ?? "Someone");
   const issue = issueIn(row);
   const tag = `inbox:${row.key}`;
   if (row.kind === "item_assigned") {

@@ -178,10 +178,10 @@ function DocRow({ doc, parent, team, project }: DocRowProps) {
           </span>
         )}
       </span>
-      <span>{team?.name ?? "Workspace"}</span>
+      <span className={styles.space}>{team?.name ?? "Workspace"}</span>
       <span className={styles.project}>
         {project ? <ProjectSquare hue={project.hue} /> : null}
-        {project?.name ?? <em>None</em>}
+        <span className={styles.name}>{project?.name ?? <em>None</em>}</span>
       </span>
       <span>
         {doc.wordCount}
