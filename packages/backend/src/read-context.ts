@@ -12,6 +12,8 @@ export interface Workspace {
   isSharedWithTeam?: boolean;
   /** The caller among them. On Personal the caller alone. */
   members: Member[];
+  /** Who left it, as far as that is known. */
+  formerMembers?: Member[];
 }
 
 export interface Member {

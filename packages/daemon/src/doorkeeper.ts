@@ -16,8 +16,8 @@ import type { Credentials } from "@quillmere/backend/http/handler.ts";
 import type { Member } from "@quillmere/backend/read-context.ts";
 import { Refusal } from "@quillmere/backend/refusal.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
+import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
-import { teammates } from "./team/team-people.ts";
 import type { StoreGuest } from "./threads/local-stores.ts";
 
 /** For the service to tell who is on a team. */
@@ -105,7 +105,7 @@ export class Doorkeeper {
       const { tenantId, workspaceId, principalId } = identity;
       const person = { principalId, name };
       const shared = soleLocalTeam(this.#env, signedIn?.userId);
-      const members = [person, ...this.#teammates(shared?.orgId, signedIn?.userId)];
+      const others = this.#teammates(shared?.orgId, signedIn?.userId);
       return {
         file: join(store, "personal.db"),
         workspace: {
@@ -113,7 +113,8 @@ export class Doorkeeper {
           workspaceId,
           side: "local",
           name: null,
-          members,
+          members: [person, ...others.members],
+          formerMembers: others.left,
           isSharedWithTeam: shared !== undefined,
         },
         caller: { ...person, isAdmin: true },
@@ -124,7 +125,7 @@ export class Doorkeeper {
       throw new Refusal("FORBIDDEN", "You are not a member of this workspace.", "not_member");
     }
     const person = { principalId: team.principalId, name };
-    const roster = readTeamMembersCache(orgId, signedIn?.userId, this.#env);
+    const others = this.#teammates(orgId, signedIn?.userId);
     return {
       file: join(store, `${orgId}.db`),
       workspace: {
@@ -132,19 +133,26 @@ export class Doorkeeper {
         workspaceId: team.workspaceId,
         side: "local",
         name: team.name,
-        members: [person, ...this.#teammates(orgId, signedIn?.userId)],
+        members: [person, ...others.members],
+        formerMembers: others.left,
       },
       caller: {
         ...person,
-        isAdmin: roster?.admin === true,
+        isAdmin: others.admin,
         formerIds: team.previousPrincipalIds,
       },
     };
   }
 
-  #teammates(orgId: string | undefined, userId: string | undefined): Member[] {
-    const others = orgId && userId ? teammates({ env: this.#env, orgId, userId }) : [];
-    return others.flatMap(({ principalId, name }) => (principalId ? [{ principalId, name }] : []));
+  /** The others on a team, and who left it, as they were read last. */
+  #teammates(orgId: string | undefined, userId: string | undefined) {
+    const roster = orgId ? readTeamMembersCache(orgId, userId, this.#env) : undefined;
+    const others = (people: readonly TeamMember[] = []): Member[] =>
+      people
+        .filter((one) => one.userId !== userId)
+        .flatMap(({ principalId, name }) => (principalId ? [{ principalId, name }] : []));
+    const [members, left] = [others(roster?.members), others(roster?.left)];
+    return { members, left, admin: roster?.admin === true };
   }
 
   #teams() {

@@ -6,7 +6,8 @@ export function namesIn({
   workspace,
   caller,
 }: Pick<ReadContext, "workspace" | "caller">): ReadonlyMap<string, string> {
-  const named = [...workspace.members, caller].flatMap(({ principalId, name }) =>
+  const { members, formerMembers = [] } = workspace;
+  const named = [...formerMembers, ...members, caller].flatMap(({ principalId, name }) =>
     name ? [[principalId, name] as const] : [],
   );
   return new Map(named);
@@ -14,5 +15,7 @@ export function namesIn({
 
 /** Everybody whom a text can mention. */
 export function mentionablePeople(context: ReadContext): Mentionable[] {
-  return [...namesIn(context)].map(([id, name]) => ({ id, kind: "human", name }));
+  const { workspace, caller } = context;
+  const people = namesIn({ workspace: { ...workspace, formerMembers: [] }, caller });
+  return [...people].map(([id, name]) => ({ id, kind: "human", name }));
 }

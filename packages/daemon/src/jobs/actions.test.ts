@@ -76,22 +76,30 @@ test("without a relay the team's actions say why live sessions are not shared", 
   expect(existsSync(teamMembersCachePath(orgId, env))).toBe(false);
 });
 
-test("who opens a Local team for the first time sees at once who else is on it", async () => {
+test("who opens a Local team for the first time sees at once who else is on it, and later who left", async () => {
   const service = await HostedService.start();
   undo.push(() => service.stop());
   const ana = service.directory.addPerson("Ana");
   const ben = service.directory.addPerson("Ben");
-  const { orgId, name } = service.directory.addWorkspace("Harbor", [ana, ben], {
-    isLocalTeam: true,
-  });
+  const team = service.directory.addWorkspace("Harbor", [ana, ben], { isLocalTeam: true });
+  const { orgId, name } = team;
   const env = await newComputer();
   signIn(service, env, ana);
   ensureLocalTeamWorkspace({ orgId, name }, env);
   const access = { kind: "local", socket: localPaths(env).socket, token: localToken(env) } as const;
-  const people = await openBackend(access).forWorkspace(orgId).query("people.list");
-  expect(people.map(({ displayName, member }) => [displayName, member])).toEqual([
+  const people = async () => {
+    const rows = await openBackend(access).forWorkspace(orgId).query("people.list");
+    return rows.map(({ displayName, member }) => [displayName, member]);
+  };
+  expect(await people()).toEqual([
     ["Ana", true],
     ["Ben", true],
+  ]);
+  service.directory.leave(team, ben.userId);
+  for (const _ of ["read", "read again"]) await localTeamCall("refresh", {}, { env });
+  expect(await people()).toEqual([
+    ["Ana", true],
+    ["Ben", false],
   ]);
 });
 

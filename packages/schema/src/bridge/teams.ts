@@ -48,13 +48,15 @@ export const TeamMembersCache = z
     readAs: Text,
     admin: z.boolean().catch(false),
     members: understoodList(TeamMember),
+    /** Who was a member before: their work keeps their name. */
+    left: understoodList(TeamMember).catch([]),
     invitations: understoodList(LocalTeamInvitation).nullable().catch(null),
   })
   .transform((cache) => ({ ...cache, invitations: cache.admin ? cache.invitations : null }));
 export type TeamMembersCache = z.infer<typeof TeamMembersCache>;
 
 /** Who is on the team in view. */
-export type LocalTeamMembersView = Omit<TeamMembersCache, "v" | "readAs">;
+export type LocalTeamMembersView = Omit<TeamMembersCache, "v" | "readAs" | "left">;
 
 /** An invitation that waits for the signed-in person. */
 export interface WaitingInvitation {
