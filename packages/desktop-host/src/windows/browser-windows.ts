@@ -28,6 +28,9 @@ const SETTLED_MS = 50;
 /** Two seconds. Some systems never make a window large. */
 const MOST_LOOKS = 40;
 
+const FOCUS_WORLD = "quillmere-focus";
+const FOCUS_BINDING = "tellFocus";
+
 interface BrowserWindowsOptions {
   companion: Companion;
   targets: Targets;
@@ -50,7 +53,7 @@ export class BrowserWindows implements WindowSystem {
   }
 
   async open(request: WindowRequest, events: WindowEvents): Promise<OpenWindow> {
-    const { url, bounds } = request;
+    const { url, bounds, dialog } = request;
     const { companion, targets, waitInTaskbar } = this.#options;
     const shape = waitInTaskbar ? { state: "minimized" } : { ...placeOf(bounds), focused: false };
     const [target, id] = await openPage(targets, url, events, () =>
@@ -60,6 +63,7 @@ export class BrowserWindows implements WindowSystem {
     const window = new PlainWindow(companion, id, { events, least: request, waiting });
     if (!waitInTaskbar) await window.restore();
     window.watch(target);
+    if (dialog?.parent instanceof PlainWindow) dialog.parent.keepBehind(window, target);
     return window;
   }
 }
@@ -106,6 +110,8 @@ class PlainWindow implements OpenWindow {
   #smaller: Size = "normal";
   /** A size that was too small and was mended: the system may hold on to it. */
   #mended = "";
+  /** Its own, oldest first. */
+  readonly #dialogs = new Set<PlainWindow>();
   #settling: NodeJS.Timeout | undefined;
 
   constructor(companion: Companion, id: number, { events, least, waiting }: PlainWindowOptions) {
@@ -121,12 +127,19 @@ class PlainWindow implements OpenWindow {
       this.#companion.on("window-bounds", ({ id }: BrowserWindow) => {
         if (id === this.#id) this.#settle();
       }),
-      this.#companion.on("window-focus", (id: number) => this.#events.onFocus(id === this.#id)),
+      this.#companion.on("window-focus", () => this.#settle()),
     ];
+    hearPageFocus(target, () => this.#settle()).catch(() => {}); // closed meanwhile
     void target.gone.then(() => {
       clearTimeout(this.#settling);
       for (const off of offs) off();
     });
+  }
+
+  /** The browser lets no window belong to another: whoever turns to this one gets its dialog. */
+  keepBehind(dialog: PlainWindow, { gone }: Target): void {
+    this.#dialogs.add(dialog);
+    void gone.then(() => this.#dialogs.delete(dialog));
   }
 
   async show(how: "focus" | "inactive"): Promise<void> {
@@ -221,6 +234,12 @@ class PlainWindow implements OpenWindow {
     if (window.state === "normal") this.#keepLeast(window);
     this.#events.onReport(reportOf(window));
     this.#events.onFocus(window.focused);
+    if (window.focused) for (const dialog of this.#dialogs) dialog.#comeForward();
+  }
+
+  #comeForward(): void {
+    if (this.#waiting) return; // it takes the focus when it is shown
+    this.#update({ state: this.#size, focused: true }).catch(() => {}); // closed meanwhile
   }
 
   /** The browser lets people make a window as small as they like. */
@@ -234,6 +253,22 @@ class PlainWindow implements OpenWindow {
     }
     this.#mended = isSmall ? size : "";
   }
+}
+
+/** The browser misses changes of the focus after a window has come out of the taskbar; pages don't. */
+async function hearPageFocus({ devtools }: Target, hear: () => void): Promise<void> {
+  devtools.on("Runtime.bindingCalled", ({ name }) => {
+    if (name === FOCUS_BINDING) hear();
+  });
+  await devtools.send("Runtime.addBinding", {
+    name: FOCUS_BINDING,
+    executionContextName: FOCUS_WORLD,
+  });
+  await devtools.send("Page.addScriptToEvaluateOnNewDocument", {
+    source: TELL_FOCUS,
+    worldName: FOCUS_WORLD,
+    runImmediately: true,
+  });
 }
 
 export async function zoomWindow(companion: Companion, id: number, factor: number): Promise<void> {
@@ -252,6 +287,10 @@ function reportOf({ left, top, width, height, state }: BrowserWindow): WindowRep
     fullScreen: state === "fullscreen",
   };
 }
+
+const TELL_FOCUS = `for (const change of ["focus", "blur"]) {
+  window.addEventListener(change, () => ${FOCUS_BINDING}(""));
+}`;
 
 const MAKE = `async function (options) {
   return (await chrome.windows.create(options)).id;

@@ -209,6 +209,6 @@ export class DesktopWindows implements Windows {
   }
 
   #openWindowOf(window: HostWindow | null | undefined) {
-    return [...this.#open].find((each) => each === window)?.openWindow;
+    return [...this.#open, ...this.#dialogs].find((each) => each === window)?.openWindow;
   }
 }
