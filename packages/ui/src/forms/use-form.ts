@@ -14,7 +14,9 @@ export interface FormOptions<Filled> {
 export function useForm<Filled>({ draftKey, initial, send }: FormOptions<Filled>) {
   const [kept, keep] = useDraft(draftKey);
   const [error, setError] = useState<string>();
-  const filled: Filled = kept ? JSON.parse(kept) : initial;
+  // What the person left alone follows what others make of it meanwhile.
+  const changed: Partial<Filled> = kept ? JSON.parse(kept) : {};
+  const filled = { ...initial, ...changed };
   // Who has left the form and come back may have filled in something else by then.
   const forget = (text = kept) => keep((latest) => (latest === text ? "" : latest));
   const { isSending, send: follow } = useSending(draftKey, {
@@ -32,7 +34,7 @@ export function useForm<Filled>({ draftKey, initial, send }: FormOptions<Filled>
   };
   /** While the form is on its way nothing changes: it would go with that. */
   const change = (part: Partial<Filled>) => {
-    if (!isSending) keep(JSON.stringify({ ...filled, ...part }));
+    if (!isSending) keep(JSON.stringify({ ...changed, ...part }));
   };
   return { filled, change, isBusy: isSending, error, submit, forget };
 }
