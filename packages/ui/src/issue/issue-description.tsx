@@ -64,7 +64,9 @@ export function IssueDescription(props: IssueDescriptionProps) {
 
   // After a refusal the person sees what somebody else wrote meanwhile.
   const seen = error === undefined ? edited.began : (description ?? "");
-  const isReplacing = !isBusy && seen !== edited.began;
+  // What was left half written may be older than the description.
+  const isOld = !isOpened && seen !== "";
+  const isReplacing = !isBusy && (isOld || seen !== edited.began);
   const finish = async (field: HTMLTextAreaElement) => {
     if (isBusy) return;
     if (edited.isChanged) {

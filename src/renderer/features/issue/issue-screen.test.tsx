@@ -137,6 +137,23 @@ test("a description that somebody else wrote meanwhile is shown before it is rep
   await waitFor(() => expect(sent("items.update")).toHaveLength(1));
 });
 
+test("a description that was left half written stands below the one that there is", async () => {
+  openIssue({});
+  fireEvent.click(await screen.findByText("Edit the description"));
+  const written = { target: { value: "Round" } };
+  fireEvent.change(await field("Issue description"), written);
+  cleanup();
+  const { sent } = openIssue({});
+  const left = await field("Issue description");
+  expect(left.value).toBe("Round");
+  expect(screen.getByText("Store whole cents.")).toBeTruthy();
+  left.focus();
+  left.blur();
+  expect(sent("items.update")).toEqual([]);
+  fireEvent.keyDown(left, { key: "Enter", ctrlKey: true });
+  await waitFor(() => expect(sent("items.update")).toHaveLength(1));
+});
+
 test("who looks into another window while writing goes on where they were", async () => {
   const { sent } = openIssue({});
   fireEvent.click(await screen.findByRole("button", { name: "Totals drift" }));
