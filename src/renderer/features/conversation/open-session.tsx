@@ -14,7 +14,7 @@ import { SessionLinkContext } from "@quillmere/ui/session/context.tsx";
 import { FORK_INTO_AGENTS } from "@quillmere/ui/session/fork-dialog.tsx";
 import type { SessionPerson } from "@quillmere/ui/session/session-page-header.tsx";
 import { RUN_LABEL } from "@quillmere/ui/session-state/run-state.ts";
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { useComposerHost } from "../../lib/composer-host.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useApi, useBridge, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
@@ -65,11 +65,16 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
     root: head.cwd ?? undefined,
     otherFolders: head.otherFolders,
   });
-  const { state, view, loading } = thread;
+  const { state, view, loading, live, refresh } = thread;
   const { data: me } = useScreenData(() => api.query("terminal.me"), "me");
   const nameOf = useNames(api, view.items, me?.id);
   const machineName = useMachineNames(api);
   const activity = useSessionActivity(api, bridge.api.stream, sessionId);
+  const doing = activity.status?.state;
+  // The thread of a session at rest is read seldom, and its agent has begun again.
+  useEffect(() => {
+    if (doing && live === false) refresh();
+  }, [doing, live, refresh]);
   const { facts, changes, changesReadAt, reloadFacts } = useSessionFacts(head, view, loading);
   // Whether a message would wake the agent shows only once its run is over.
   useReloadAfter(view.status, reloadHead);
@@ -87,7 +92,7 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
     newestMessage: newestForAgent(view.items),
   });
   const { title, rename } = useSessionTitle(head, facts);
-  const steering = useSteering(head, thread.refresh);
+  const steering = useSteering(head, refresh);
   const invites = useSessionInvites(sessionId, title);
   const people = session?.participants ?? [];
   const others = people
