@@ -6,8 +6,6 @@ import { bySession, type ReadModel } from "./read-model.ts";
 import { matchOf } from "./search-index.ts";
 import { IS_WORK, sessionRows } from "./session-rows.ts";
 
-type Posted = Extract<StoredEvent, { type: "quillmere.session.message_posted" }>;
-
 /** In characters. Each word of a person is kept once, and so nearly all of them. */
 const MOST_SAID = 16_000;
 const LONGEST_ANSWER = 4000;
@@ -20,7 +18,7 @@ const SHORTEST_BEGINNING = 3;
  * turn. The newest have the last rows.
  */
 export const searchTexts: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE VIRTUAL TABLE search_texts USING fts5 (
       session_id UNINDEXED, title, said, answer, tokenize = "unicode61 remove_diacritics 2"
@@ -65,8 +63,9 @@ interface Texts {
 
 function foldTexts(sql: Sql, sessionId: string, events: readonly StoredEvent[]): void {
   const posted = events.filter((event) => event.type === "quillmere.session.message_posted");
+  const said = events.flatMap(saidByPeople);
   const renamed = events.some(({ type }) => /\.session\.(?:created|titled|named)$/.test(type));
-  if (posted.length === 0 && !renamed) return;
+  if (posted.length === 0 && said.length === 0 && !renamed) return;
   const session = sql.get<{ title: string | null; tip: string | null; tip_id: string | null }>`
     SELECT row ->> '$.idle.displayTitle' AS title, state ->> '$.transcript.tip.value.kind' AS tip,
       state ->> '$.transcript.tip.id' AS tip_id
@@ -76,7 +75,7 @@ function foldTexts(sql: Sql, sessionId: string, events: readonly StoredEvent[]):
   const ended = session.tip === "answer" && posted.find(({ id }) => id === session.tip_id);
   const texts = {
     title: (session.title ?? "").slice(0, 500),
-    said: withWords(known?.said ?? "", posted),
+    said: withWords(known?.said ?? "", said),
     answer: ended ? ended.payload.text.slice(0, LONGEST_ANSWER) : (known?.answer ?? ""),
   };
   const isNew =
@@ -84,8 +83,14 @@ function foldTexts(sql: Sql, sessionId: string, events: readonly StoredEvent[]):
   if (isNew) save(sql, sessionId, Math.max(...events.map(({ arrival }) => arrival)), texts);
 }
 
-function withWords(said: string, posted: readonly Posted[]): string {
-  const texts = posted.flatMap(({ payload }) => (payload.role === "assistant" ? [] : payload.text));
+/** Their messages, and their answers to an agent's questions. */
+function saidByPeople({ type, payload }: StoredEvent): string[] {
+  if (type === "quillmere.session.permission_resolved") return Object.values(payload.answers ?? {});
+  const isSaid = type === "quillmere.session.message_posted" && payload.role !== "assistant";
+  return isSaid ? [payload.text] : [];
+}
+
+function withWords(said: string, texts: readonly string[]): string {
   if (texts.length === 0 || said.length >= MOST_SAID) return said;
   const words = new Set(said.split(" "));
   for (const text of texts) {

@@ -79,6 +79,10 @@ test("a session is found by its name of now and by its conversation", async () =
   const events = [
     said(dana, sessionId, "Where does the keeper sleep?", "09:10", { role: "user" }),
     said(dana, sessionId, "Let me look at the staircase.", "09:11"),
+    captured(dana, "quillmere.session.permission_resolved", {
+      ...{ sessionId, requestId: "1", optionId: "answer" },
+      answers: { "How deep is the water?": "Four fathoms" },
+    }),
     said(dana, sessionId, "In the cottage.", "09:12"),
   ];
   for (const event of events) {
@@ -87,12 +91,13 @@ test("a session is found by its name of now and by its conversation", async () =
   await backend.call("sessions.rename", { sessionId, name: "Harbor lamp" }, dana);
   await backend.call("sessions.rename", { sessionId, name: "Night watch" }, dana);
   const found: Record<string, string[]> = {};
-  for (const query of ["night wat", "keeper", "cottage", "harbor lamp"]) {
+  for (const query of ["night wat", "keeper", "fathoms", "cottage", "harbor lamp"]) {
     found[query] = await titlesFor(query);
   }
   expect(found).toEqual({
     "night wat": ["Night watch"],
     keeper: ["Night watch"],
+    fathoms: ["Night watch"],
     cottage: ["Night watch"],
     "harbor lamp": [],
   });
