@@ -323,10 +323,13 @@ test.skipIf(process.platform !== "win32" && !canStartDisplay(env))(
     await eventually(() =>
       expect(window.state).toMatchObject({ fullScreen: false, maximized: true }),
     );
+    await atRest(window);
     window.maximize(false);
-    await eventually(() => expect(window.state.maximized).toBe(false));
-    window.place({ x: 60, y: 40, width: 500, height: 600 });
-    await eventually(() => expect(window.bounds()).toMatchObject({ width: 760, height: 600 }));
+    await eventually(() => expect(window.bounds()).toMatchObject({ x: 60, width: 900 }));
+    // As by its left edge.
+    window.place({ x: 460, y: 40, width: 500, height: 600 });
+    const mended = { x: 200, y: 40, width: 760, height: 600 };
+    await eventually(() => expect(window.bounds()).toEqual(mended));
   },
 );
 

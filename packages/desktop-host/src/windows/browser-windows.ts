@@ -110,6 +110,8 @@ class PlainWindow implements OpenWindow {
   #smaller: Size = "normal";
   /** A size that was too small and was mended: the system may hold on to it. */
   #mended = "";
+  /** Where it last stood, large enough. */
+  #place: BrowserWindow | undefined;
   /** Its own, oldest first. */
   readonly #dialogs = new Set<PlainWindow>();
   #settling: NodeJS.Timeout | undefined;
@@ -243,16 +245,30 @@ class PlainWindow implements OpenWindow {
   }
 
   /** The browser lets people make a window as small as they like. */
-  #keepLeast({ width, height }: BrowserWindow): void {
+  #keepLeast(now: BrowserWindow): void {
     const { minWidth, minHeight } = this.#least;
-    const size = `${width}x${height}`;
-    const isSmall = width < minWidth || height < minHeight;
+    const size = `${now.width}x${now.height}`;
+    const isSmall = now.width < minWidth || now.height < minHeight;
     if (isSmall && size !== this.#mended) {
-      const least = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
-      void this.#update(least).catch(() => {}); // closed meanwhile
+      const was = this.#place ?? now;
+      const [left, width] = grown([now.left, now.width], [was.left, was.width], minWidth);
+      const [top, height] = grown([now.top, now.height], [was.top, was.height], minHeight);
+      void this.#update({ left, top, width, height }).catch(() => {}); // closed meanwhile
     }
     this.#mended = isSmall ? size : "";
+    if (!isSmall) this.#place = now;
   }
+}
+
+type Span = [start: number, length: number];
+
+/** At least so long. Its end stays where it was when only the start was dragged. */
+function grown([start, length]: Span, [startBefore, lengthBefore]: Span, least: number): Span {
+  const whole = Math.max(length, least);
+  const end = start + length;
+  // Places are rounded.
+  const isEndStill = Math.abs(end - startBefore - lengthBefore) <= 1 && start !== startBefore;
+  return [isEndStill ? end - whole : start, whole];
 }
 
 /** The browser misses changes of the focus after a window has come out of the taskbar; pages don't. */
