@@ -155,5 +155,7 @@ test("files that a record or an answer has no room for are counted", async () =>
   expect(answer.files.length + answer.omittedFiles).toBe(5009);
   expect(answer.omittedFiles).toBeGreaterThan(9);
   expect(JSON.stringify(answer).length).toBeLessThan(2_000_000);
-  expect(await read()).toMatchObject({ totalFiles: 5009, added: 5000 });
+  // The lines of the nine that no record lists are not known.
+  const counts = { added: 5000, lineCounts: "partial", unknownEdits: 9 };
+  expect(await read()).toMatchObject({ totalFiles: 5009, ...counts });
 });
