@@ -1,4 +1,6 @@
-import { expect, test } from "vitest";
+import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import { expect, test, vi } from "vitest";
 import { alone } from "./alone.mjs";
 
 test("what two starts prepare at one moment happens one after the other", async () => {
@@ -12,3 +14,19 @@ test("what two starts prepare at one moment happens one after the other", async 
   await Promise.all([prepare("first"), prepare("second")]);
   expect(order).toEqual(["first", "first", "second", "second"]);
 });
+
+test.runIf(process.platform === "win32")(
+  "a lock that is just given back is waited for",
+  async () => {
+    const making = vi.spyOn(fs, "writeFileSync").mockImplementationOnce(() => {
+      throw Object.assign(new Error("operation not permitted"), { code: "EPERM" });
+    });
+    syncBuiltinESMExports();
+    try {
+      expect(await alone(() => "done")).toBe("done");
+    } finally {
+      making.mockRestore();
+      syncBuiltinESMExports();
+    }
+  },
+);
