@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, renameSync } from "node:fs";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import type { EnablePlan, EnableProgress } from "@quillmere/schema/bridge/repositories.ts";
 import { afterAll, expect, test } from "vitest";
@@ -55,6 +55,10 @@ test("the real tool turns a repository on and off again", async () => {
   expect(enabledRepositories(home.env)).toEqual([
     { path: harbor, name: "harbor", repository: null, isShared: false },
   ]);
+
+  renameSync(harbor, `${harbor}-moved`);
+  expect(enabledRepositories(home.env)).toMatchObject([{ path: harbor, isMissing: true }]);
+  renameSync(`${harbor}-moved`, harbor);
 
   expect(await removeRepository(home.tool, `${harbor}/`, home.env)).toEqual({
     ok: false,

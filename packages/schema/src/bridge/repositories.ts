@@ -29,6 +29,8 @@ export interface EnabledRepository {
   repository: string | null;
   /** Whether the person shares it with their team. Left out when it has no remote to share through. */
   isShared?: boolean;
+  /** Its folder was moved or deleted, so nothing is saved from it. */
+  isMissing?: boolean;
 }
 
 const YesOrNo = z

@@ -18,7 +18,7 @@ export interface EnabledRepositoryRowProps {
 /** A repository that is saved. Removing it asks once. */
 export function EnabledRepositoryRow(props: EnabledRepositoryRowProps) {
   const { repository, onRemove, onShare, onChanged } = props;
-  const { path, name, isShared } = repository;
+  const { path, name, isShared, isMissing } = repository;
   const [isAsking, setAsking] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
@@ -33,7 +33,8 @@ export function EnabledRepositoryRow(props: EnabledRepositoryRowProps) {
   };
   const asksToShare = onShare !== undefined && isShared !== undefined;
   const shared = isShared ? "Shared with your team" : "Not shared";
-  const where = asksToShare ? `${shared}. ${path}` : path;
+  const gone = `Nothing is saved here: ${path} is gone. If you moved it, add it again where it is now.`;
+  const where = isMissing ? gone : asksToShare ? `${shared}. ${path}` : path;
   const asks =
     "New sessions here stop being saved. What is saved stays, and other repositories keep going.";
   return (

@@ -229,6 +229,7 @@ test("a repository that is saved already can be shared, where it has a remote", 
   const saved = [
     { path: "/pier", name: "pier", repository: "acme/pier", isShared: false },
     { path: "/notes", name: "notes", repository: null },
+    { path: "/moved", name: "moved", repository: null, isMissing: true },
   ];
   openSettings("This machine", {
     state: localState({}),
@@ -248,6 +249,7 @@ test("a repository that is saved already can be shared, where it has a remote", 
   fireEvent.click(share);
   await expect.poll(() => share.getAttribute("aria-checked")).toBe("true");
   expect(screen.queryByRole("switch", { name: "Share notes with your team" })).toBeNull();
+  expect(screen.getByText(/^Nothing is saved here: \/moved is gone\./)).toBeTruthy();
 });
 
 test.each([
