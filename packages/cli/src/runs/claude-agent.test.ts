@@ -55,7 +55,7 @@ test.each([
   removeTestFolder(cwd);
 });
 
-/** What the real one prints while it begins a job, writes, and hears of a helper. */
+/** What the real one prints while it begins a job, writes, hears of a helper, and waits for its model. */
 const TELLING = [
   { type: "stream_event", event: { type: "message_start", message: { id: "m" } } },
   {
@@ -76,6 +76,7 @@ const TELLING = [
   { type: "system", subtype: "task_notification", task_id: "t", status: "failed" },
   changed("u", "v"),
   { type: "control_request", request_id: "r", request: { subtype: "elicitation" } },
+  { type: "system", subtype: "status", status: "requesting" },
   { type: "system", subtype: "api_retry", attempt: 1, error: "overloaded" },
   { type: "system", subtype: "api_retry", attempt: 2, error: "rate_limit" },
   { type: "result", subtype: "success" },
@@ -124,6 +125,7 @@ test("what it writes, the tools of its helpers and its work in the background ar
     ["ci586 Job t", "shell Job u", "subagent Job v"],
     ["ci586 Job t", "monitor Job u", "subagent Job v"],
     ["monitor Job u", "subagent Job v", "Job t failed"],
+    "thinks",
     "its limit is reached.",
     "ends",
   ]);

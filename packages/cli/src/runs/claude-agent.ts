@@ -109,6 +109,7 @@ export class ClaudeAgent implements Agent {
     switch (line.type) {
       case "system":
         if (line.permissionMode) onMode(line.permissionMode);
+        if (line.status === "requesting") this.#think();
         if (line.decision_reason_code === "auto_mode_no_check_in_session") onAutoOff();
         // A second try often helps.
         if (line.subtype === "api_retry" && line.attempt !== 1) onTrouble(troubleOf(line.error));
@@ -145,9 +146,13 @@ export class ClaudeAgent implements Agent {
   #takeText(event: Extract<Line, { type: "stream_event" }>["event"]): void {
     if (event.type === "message_start") {
       this.#message = event.message.id;
-      this.#isWorking = true;
-      this.#events.onThink();
+      this.#think();
     } else this.#events.onWrite(`${this.#message}:${event.index}`, event.delta.text);
+  }
+
+  #think(): void {
+    this.#isWorking = true;
+    this.#events.onThink();
   }
 }
 

@@ -18,6 +18,8 @@ export const Line = z.discriminatedUnion("type", [
     type: z.literal("system"),
     subtype: z.string(),
     permissionMode: z.string().optional(),
+    /** "requesting" while its model has not begun to answer. */
+    status: z.string().nullish(),
     /** Why it refuses something unasked. */
     decision_reason_code: z.string().optional(),
     /** How often its model has not answered in a row, and why. */
