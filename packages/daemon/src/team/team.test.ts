@@ -237,7 +237,8 @@ test("after a moment without the relay, computers find each other again", async 
   }, PATIENCE);
   await vi.waitFor(() => join(sessionId), PATIENCE);
   await vi.waitFor(async () => {
-    expect((await watching(sessionId)).watches).toMatchObject([{ events: [{}], title: "Ferry" }]);
+    const events = [{ payload: { cwd: expect.any(String) } }, { payload: { text: "Ferry" } }];
+    expect((await watching(sessionId)).watches).toMatchObject([{ events, title: "Ferry" }]);
   }, PATIENCE);
 });
 
@@ -270,7 +271,8 @@ test("who is not on the team is invited to it, and the session waits for them", 
   await join(buoys, ben, hers);
   await vi.waitFor(async () => {
     const [watch] = (await watching(buoys)).watches;
-    expect(watch?.events).toMatchObject([{ actor: { id: hers.principalId } }]);
+    const actor = { id: hers.principalId };
+    expect(watch?.events).toMatchObject([{ actor }, { actor }]);
   }, PATIENCE);
 });
 

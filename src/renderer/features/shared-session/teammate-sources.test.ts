@@ -5,6 +5,8 @@ import { watchSource } from "./teammate-sources.ts";
 const idAt = (place: number) => `01${String(place).padStart(24, "0")}`;
 const event = (place: number) => ({ eventId: idAt(place), occurredAt: "t" });
 
+const TYPES: Record<number, string> = { 0: "run_started", 148: "interrupted" };
+
 /** 50 messages, then a run that tells a lot among them. */
 const tail: TeammateTail = {
   messages: Array.from({ length: 50 }, (_, place) => ({
@@ -17,9 +19,9 @@ const tail: TeammateTail = {
   deliveries: [],
   runEvents: Array.from({ length: 149 }, (_, place) => ({
     ...event(place + Math.floor(place / 3) + 1),
-    type: `quillmere.session.${place === 148 ? "interrupted" : "run_notice"}`,
+    type: `quillmere.session.${TYPES[place] ?? "run_notice"}`,
     actorPrincipalId: "p",
-    payload: { text: "…" },
+    payload: { text: "…", placement: { cwd: "/srv/harbor" } },
   })),
   ended: { occurredAt: "2026-01-01T00:00:00.000Z", reason: null },
   cursor: "200",
@@ -28,17 +30,19 @@ const tail: TeammateTail = {
 };
 
 test("a joined session opens with what happened last, and goes back page by page", async () => {
+  const folders: unknown[] = [];
   const source = watchSource({
     teammatesLive: { tail: async () => tail },
     handle: "h",
     heard: () => undefined,
-    onState: () => {},
+    onState: (_, folder) => folders.push(folder),
     onShutOut: () => {},
   });
   const newest = await source.readPage?.({});
   expect(newest?.inputs).toHaveLength(80);
   expect(newest?.inputs.filter(({ kind }) => kind === "message")).toHaveLength(20);
   expect(newest?.inputs.slice(-2).map(({ kind }) => kind)).toEqual(["interrupted", "ended"]);
+  expect(folders).toEqual(["/srv/harbor"]);
   expect(newest).toMatchObject({ cursor: "200", live: true, olderCursor: "120" });
 
   const sizes = [];

@@ -35,8 +35,11 @@ function interruptsIn(events: TeammateTail["runEvents"]): TailInterrupt[] {
 
 /** The folder that the agent works in, when the events of its start are among these. */
 function folderIn(events: TeammateTail["runEvents"]): string | undefined {
-  const created = events.find(({ type }) => type === "quillmere.session.created");
-  return textOf(fieldsOf(created?.payload).cwd);
+  const payloadOf = (named: string) =>
+    fieldsOf(events.find(({ type }) => type === `quillmere.session.${named}`)?.payload);
+  return (
+    textOf(payloadOf("created").cwd) ?? textOf(fieldsOf(payloadOf("run_started").placement).cwd)
+  );
 }
 
 export interface WatchOptions {

@@ -5,12 +5,14 @@ import { TAIL_EVENTS } from "@quillmere/schema/tail.ts";
 import type { StoreCalls } from "../../threads/local-stores.ts";
 
 const PAGE = 200;
+/** They name the folder that the agent works in. */
+const BEGINNING = ["quillmere.session.created", "quillmere.session.run_started"];
 
 export interface SessionNews extends Pick<TailAnswer, "ended" | "reach"> {
   events: EventEnvelope[];
 }
 
-/** Reads on in a session's log: first its newest page, then what is new. Other events stay there. */
+/** Reads on in a session's log: first how it began and its newest page, then what is new. */
 export class SessionReader {
   readonly #store: StoreCalls;
   readonly #sessionId: string;
@@ -18,6 +20,7 @@ export class SessionReader {
   #place: string | undefined;
   /** What was read beyond the place: it comes once more. */
   #ahead: ReadonlySet<string> = new Set();
+  #hasBegun = false;
 
   constructor(store: StoreCalls, sessionId: string) {
     this.#store = store;
@@ -32,7 +35,9 @@ export class SessionReader {
     const { cursor, ended, reach } = await this.#store.query("terminal.tail", { sessionId, since });
     if (cursor === null || cursor === since) return { events: [], ended, reach };
     const found = await this.#eventsAfter(since);
-    const events = found.filter(({ id }) => !this.#ahead.has(id));
+    const fresh = found.filter(({ id }) => !this.#ahead.has(id));
+    const events = this.#hasBegun ? fresh : [...(await this.#beginningBefore(fresh)), ...fresh];
+    this.#hasBegun = true;
     this.#place = cursor;
     this.#ahead = new Set(found.map(({ id }) => id));
     return { events, ended, reach };
@@ -43,6 +48,14 @@ export class SessionReader {
       sessionId: this.#sessionId,
     });
     return String(olderCursor === null ? 0 : Number(olderCursor) - 1);
+  }
+
+  async #beginningBefore(page: readonly EventEnvelope[]): Promise<EventEnvelope[]> {
+    const input = { sessionId: this.#sessionId, limit: PAGE };
+    const { events } = await this.#store.query("log.read", input);
+    return BEGINNING.flatMap((named) => events.find(({ type }) => type === named) ?? []).filter(
+      ({ id }) => page.every((event) => event.id !== id),
+    );
   }
 
   async #eventsAfter(after: string): Promise<EventEnvelope[]> {
