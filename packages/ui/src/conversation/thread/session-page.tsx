@@ -61,6 +61,7 @@ export function SessionPage({ page, rail, outcome, emptyNote, ...session }: Sess
   };
   const reviewChanges = useCallback(() => showChanges(), [showChanges]);
   const top = session.top?.(place.jump, reviewChanges);
+  const wide = tab === "changes" && (rail && isRailOpen ? "beside" : true);
 
   return (
     <FullDiffOpener onOpen={showChanges}>
@@ -108,10 +109,7 @@ export function SessionPage({ page, rail, outcome, emptyNote, ...session }: Sess
               </div>
               {!isShown && (
                 <div className={styles.sheet}>
-                  <div
-                    className={styles.column}
-                    data-wide={tab === "changes" && (rail && isRailOpen ? "beside" : true)}
-                  >
+                  <div className={styles.column} data-wide={wide}>
                     {top}
                     {tab === "outcome" && outcome?.(place.jump)}
                     {tab === "changes" &&
@@ -127,7 +125,7 @@ export function SessionPage({ page, rail, outcome, emptyNote, ...session }: Sess
                 </div>
               )}
             </div>
-            <div className={styles.composer} data-wide={tab === "changes"}>
+            <div className={styles.composer} data-wide={wide}>
               <PageComposer session={session} reach={page.reach} />
             </div>
           </div>
