@@ -21,6 +21,8 @@ export const RAIL_ID = "session-details";
 
 export interface SessionDetailsRailProps {
   open: boolean;
+  /** The run's sentence and the linked issue are still to come: they keep their places free. */
+  isReading?: boolean;
   runState: RunState;
   /** In place of the state's own word. */
   stateLabel?: string;
@@ -52,7 +54,7 @@ export interface SessionDetailsRailProps {
 
 /** What is known of a session beside its conversation. */
 export function SessionDetailsRail(props: SessionDetailsRailProps) {
-  const { open, runState, elapsed, sentence, live = false, knowledge } = props;
+  const { open, isReading, runState, elapsed, sentence, live = false, knowledge } = props;
   const { work, linkedIssue = true, writtenUp = [], neighbors = [] } = props;
   if (!open) return null;
   const named = work ? [work.ref] : [];
@@ -63,7 +65,7 @@ export function SessionDetailsRail(props: SessionDetailsRailProps) {
         <b>{props.stateLabel ?? RUN_LABEL[runState]}</b>
         {elapsed && <time>{elapsed}</time>}
       </p>
-      {sentence && (
+      {(sentence || isReading) && (
         <p className={styles.sentence} data-live={live}>
           {sentence}
         </p>
@@ -73,7 +75,8 @@ export function SessionDetailsRail(props: SessionDetailsRailProps) {
         <>
           <RailCaption>Linked issue</RailCaption>
           <div className={styles.linked}>
-            {work ? <WorkChip work={work} /> : <Unlinked attach={props.attach} />}
+            {work && <WorkChip work={work} />}
+            {!work && (isReading ? <p /> : <Unlinked attach={props.attach} />)}
           </div>
           <AlsoMentioned refs={props.alsoMentioned ?? []} />
         </>

@@ -73,6 +73,13 @@ test("a repository that is only a folder has no row", () => {
   expect(screen.getByText("Not attached to an issue")).toBeTruthy();
 });
 
+test("nobody is warned of a missing issue before the session's own is read", () => {
+  const { rerender } = openRail({ isReading: true });
+  expect(screen.queryByText("Not attached to an issue")).toBeNull();
+  rerender(<SessionDetailsRail open runState="done" harness="Codex" />);
+  expect(screen.getByText("Not attached to an issue")).toBeTruthy();
+});
+
 test("a conclusion lists what was decided, what is open and what led nowhere", () => {
   const claim = (text: string) => ({ text, citations: ["01"] });
   const distillate = {

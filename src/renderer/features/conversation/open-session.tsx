@@ -75,7 +75,11 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
   useEffect(() => {
     if (doing && live === false) refresh();
   }, [doing, live, refresh]);
-  const { facts, changes, changesReadAt, reloadFacts } = useSessionFacts(head, view, loading);
+  const { facts, isReading, changes, changesReadAt, reloadFacts } = useSessionFacts(
+    head,
+    view,
+    loading,
+  );
   // Whether a message would wake the agent shows only once its run is over.
   useReloadAfter(view.status, reloadHead);
 
@@ -183,6 +187,7 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
               onReview: () => quietly(bridge.runtime.askAgain(sessionId)),
               session,
               mode: state.run.mode,
+              isModeToCome: loading && head.kind === "native",
               invited: invites.note,
             }),
           }}
@@ -200,7 +205,13 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
           }
           outcome={(jump) => <KnownOutcome facts={facts} items={view.items} onJump={jump} />}
           rail={(isOpen) => (
-            <SessionRail isOpen={isOpen} known={known} standing={standing} links={side.rail} />
+            <SessionRail
+              isOpen={isOpen}
+              isReading={isReading}
+              known={known}
+              standing={standing}
+              links={side.rail}
+            />
           )}
         />
       </AttachmentLoaderContext>

@@ -13,16 +13,19 @@ export interface SessionNotes {
   onReview: () => void;
   session?: SessionDetail["session"];
   mode: ConversationRun["mode"];
+  /** Its line has its place already. */
+  isModeToCome: boolean;
   /** What the last line that invited somebody did. */
   invited?: string;
 }
 
 /** The lines under a session's name; nothing at all where there is nothing to say. */
 export function sessionNotes(notes: SessionNotes): ReactNode {
-  const { hurdle, waitsForYes, onReview, session, mode, invited } = notes;
+  const { hurdle, waitsForYes, onReview, session, mode, isModeToCome, invited } = notes;
   const goal = session && sessionGoal({ ...session.attributes });
   const stopped = runStoppedLine(session?.run);
-  if (!(hurdle || waitsForYes || goal || mode || stopped || invited)) return undefined;
+  if (!(hurdle || waitsForYes || goal || mode || isModeToCome || stopped || invited))
+    return undefined;
   return (
     <>
       {hurdle && <Status tone="failed">{hurdle}</Status>}
@@ -36,6 +39,7 @@ export function sessionNotes(notes: SessionNotes): ReactNode {
       )}
       {goal && <p>{goal}</p>}
       {mode && <p className={mode.fallback && styles.strong}>{mode.fallback ?? modeNote(mode)}</p>}
+      {!mode && isModeToCome && <p>{"\u00a0"}</p>}
       {stopped && <Status tone="failed">{stopped}</Status>}
       {invited && <Status tone="note">{invited}</Status>}
     </>

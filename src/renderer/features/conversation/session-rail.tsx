@@ -6,6 +6,7 @@ import type { SessionSide } from "./session-side.tsx";
 
 interface SessionRailProps {
   isOpen: boolean;
+  isReading: boolean;
   known: KnownSession;
   standing: PageStanding;
   /** What the session is connected to. */
@@ -13,7 +14,7 @@ interface SessionRailProps {
 }
 
 /** What is known of a session beside its conversation. */
-export function SessionRail({ isOpen, known, standing, links }: SessionRailProps) {
+export function SessionRail({ isOpen, isReading, known, standing, links }: SessionRailProps) {
   const { head, thread, facts } = known;
   const { runState, stateLabel, sentence, reach } = standing;
   const session = facts?.session;
@@ -25,6 +26,7 @@ export function SessionRail({ isOpen, known, standing, links }: SessionRailProps
     <SessionDetailsRail
       {...links}
       open={isOpen}
+      isReading={isReading}
       runState={runState}
       elapsed={session?.lastEventAt ? duration(session.startedAt, session.lastEventAt) : undefined}
       stateLabel={stateLabel}

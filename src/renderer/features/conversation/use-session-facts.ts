@@ -27,5 +27,12 @@ export function useSessionFacts(head: SessionHead, view: ConversationViewModel, 
   useReloadAfter(standing, detail.reload);
   useReloadAfter(standing, changes.reload);
   const { readAt: changesReadAt = 0 } = changes.reading;
-  return { facts: detail.data, changes: changes.data, changesReadAt, reloadFacts: detail.reload };
+  return {
+    facts: detail.data,
+    /** The facts are still to come. */
+    isReading: entityId !== null && !detail.data && !detail.failure,
+    changes: changes.data,
+    changesReadAt,
+    reloadFacts: detail.reload,
+  };
 }

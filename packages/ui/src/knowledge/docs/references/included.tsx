@@ -12,7 +12,7 @@ import { AgentGlyph } from "../../../marks/agent.tsx";
 import { RunDot } from "../../../marks/run-dot.tsx";
 import { RefFinder } from "./finder.tsx";
 import styles from "./included.module.css";
-import { type DocNames, useDocRefsState, withLinked } from "./lookups.ts";
+import { type DocNames, notLooked, useDocRefsState, withLinked } from "./lookups.ts";
 import type { LinkTarget } from "./ref-search.ts";
 import { isSessionLive, NOT_SHARED } from "./session-words.ts";
 
@@ -27,7 +27,8 @@ export interface DocIncludedProps {
 
 /** The issues and sessions that a doc names or links, in its details. */
 export function DocIncluded({ text, linked, isReadOnly, onLink }: DocIncludedProps) {
-  const { issues, sessions, looked } = useDocRefsState();
+  const known = useDocRefsState();
+  const { issues, sessions, looked } = known;
   const [isAdding, setAdding] = useState(false);
   const [error, setError] = useState<string>();
   const named = useMemo(() => docRefs(text), [text]);
@@ -35,6 +36,10 @@ export function DocIncluded({ text, linked, isReadOnly, onLink }: DocIncludedPro
   const shownIssues = all.issues.flatMap((ref) => issues.get(ref) ?? []);
   const shownSessions = all.sessions.filter(
     (id) => sessions.has(id) || looked.has(sessionRefText(id)),
+  );
+  const toCome = notLooked(all, known);
+  const isEmpty = [shownIssues, shownSessions, toCome.issues, toCome.sessions].every(
+    ({ length }) => length === 0,
   );
 
   const link = async (target: LinkTarget, isLinked: boolean) => {
@@ -95,7 +100,7 @@ export function DocIncluded({ text, linked, isReadOnly, onLink }: DocIncludedPro
           {error}
         </p>
       )}
-      {shownIssues.length + shownSessions.length === 0 && !isAdding && (
+      {isEmpty && !isAdding && (
         <p className={styles.none}>
           No issues or sessions yet.
           {!isReadOnly && " Type @ in the doc to include one, or add one here as a reference."}

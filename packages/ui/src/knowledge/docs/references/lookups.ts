@@ -49,7 +49,8 @@ export function namesToLookUp(text: string, { issues, sessions }: DocNames): Doc
   return withLinked(docRefs(text), { issues, sessions: [...sessions, ...sessionIdsIn(text)] });
 }
 
-function notLooked({ issues, sessions }: DocNames, { looked }: DocRefsState): DocNames {
+/** Those that nothing is known of yet. */
+export function notLooked({ issues, sessions }: DocNames, { looked }: DocRefsState): DocNames {
   return {
     issues: issues.filter((ref) => !looked.has(issueKey(ref))),
     sessions: sessions.filter((id) => !looked.has(sessionRefText(id))),
