@@ -33,13 +33,26 @@ export function historyOf(tab: Tab | undefined, saved: Histories): RouteHistory 
 /** The key of the tab that a place belongs to. */
 export const keyOf = (href: string): string | undefined => classifyHref(href)?.key;
 
-/** Who asks for an issue by its reference is led to the tab that it has. */
+/** Who asks for something by another of its names is led to the tab that it has. */
 export function knownRoute(route: Route, tabs: readonly Tab[] = []): Route {
+  if (route.kind === "shared-session") return { ...route, owner: knownOwner(route, tabs) };
   if (route.kind !== "issue") return route;
   const ref = route.id.toUpperCase();
   const tab = tabs.find(({ kind, idText }) => kind === "issue" && idText === ref);
   const known = tab && routeForHref(tab.href);
   return known?.kind === "issue" ? { ...route, id: known.id } : route;
+}
+
+/** Teammates run their sessions under the id that they have in the team, and publish under another. */
+function knownOwner(
+  { id, owner }: Extract<Route, { kind: "shared-session" }>,
+  tabs: readonly Tab[],
+): string {
+  const owners = tabs.flatMap(({ href }) => {
+    const open = routeForHref(href);
+    return open.kind === "shared-session" && open.id === id ? [open.owner] : [];
+  });
+  return owners.includes(owner) ? owner : (owners[0] ?? owner);
 }
 
 export function stepTo(

@@ -85,6 +85,12 @@ test.each<[string, Route, string]>([
   expect(shown()).toBe(after);
 });
 
+test("a teammate's session keeps its one tab when they publish it", () => {
+  const { places, shown } = openWindow("home* shared-sessions/ana/s1 shared-sessions/ana/s2");
+  places.open({ kind: "shared-session", owner: "anas-laptop", id: "s1" });
+  expect(shown()).toBe("home shared-sessions/ana/s1* shared-sessions/ana/s2");
+});
+
 test("back and forward lead through an issue that was asked for by its reference", () => {
   const { places, shown, place } = openWindow("home* issues/i1");
   places.navigate({ kind: "issue", id: "FER-1", event });
