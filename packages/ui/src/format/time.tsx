@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -108,6 +108,13 @@ export function useNow(clock: () => number = Date.now, everyMs = REFRESH_MS): nu
     return () => clearInterval(timer);
   }, [clock, everyMs]);
   return now;
+}
+
+/** When the value became what it is. */
+export function useTimeOf(value: unknown, clock: () => number = Date.now): number {
+  const latest = useRef<{ value: unknown; at: number }>(undefined);
+  if (!latest.current || latest.current.value !== value) latest.current = { value, at: clock() };
+  return latest.current.at;
 }
 
 export interface RelativeTimeProps {

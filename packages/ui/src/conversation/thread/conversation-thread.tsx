@@ -1,6 +1,6 @@
 import type { ActivityView } from "@quillmere/schema/activity.ts";
 import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef } from "react";
-import { useNow } from "../../format/time.tsx";
+import { useTimeOf } from "../../format/time.tsx";
 import { useSessionFolders } from "../../session/context.tsx";
 import { useLiveDraft } from "../fold/live-draft.ts";
 import type { ConversationViewModel } from "../fold/view.ts";
@@ -87,9 +87,8 @@ export function ConversationThread(props: ConversationThreadProps) {
     newest?.kind === "message" ? newest : undefined,
   );
   const live = activity?.status ?? undefined;
-  // A reply that outlasts the agent's status still has its time.
-  const now = useNow();
-  const draftAt = draft && new Date(now).toISOString();
+  const changedAt = useTimeOf(draft);
+  const draftAt = draft && new Date(changedAt).toISOString();
   const rows = useMemo(
     () =>
       conversationRows({

@@ -82,6 +82,26 @@ test("with older history unread, the files of the whole session are read once th
   expect(loadSessionFiles).toHaveBeenCalledOnce();
 });
 
+test("a reply that is being written has the time of its latest words", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-11-04T09:00:40.000Z") });
+  const asked = [personSays(0, "Store whole cents.")];
+  const page = (text?: string) => (
+    <ConversationView
+      view={viewOf(reduceConversation(emptyConversation("claude-code"), asked), true)}
+      sessionId="s1"
+      onSend={async () => undefined}
+      activity={{ status: null, draft: text ? { partId: "1", text } : null }}
+    />
+  );
+  const { rerender } = render(page());
+  vi.setSystemTime("2026-11-04T09:01:05.000Z");
+  rerender(page("Now the"));
+  vi.useRealTimers();
+  await screen.findByText("Now the");
+  const times = [...document.querySelectorAll("time")].map(({ dateTime }) => dateTime);
+  expect(times).toContain("2026-11-04T09:01:05.000Z");
+});
+
 test.each([
   { stored: null, viewWidth: 1_400, drawn: 560 },
   { stored: "200", viewWidth: 1_400, drawn: 560 },
