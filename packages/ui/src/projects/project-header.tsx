@@ -17,11 +17,13 @@ import { ProjectForm, type ProjectSubmission } from "./project-form.tsx";
 
 export interface ProjectHeaderProps {
   project: Project;
+  /** The project as it is by now. */
+  readProject: () => Promise<Project>;
   principals: readonly Principal[];
 }
 
 /** The top of a project's page: what it is, who leads it, and how to change it. */
-export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
+export function ProjectHeader({ project, readProject, principals }: ProjectHeaderProps) {
   const { entityId, name, description, hue, archived, provider } = project;
   const { write, refresh } = useObjectHost();
   const editing = useFormInPlace();
@@ -33,7 +35,10 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
     if (written.ok) refresh();
     else setError(written.error);
   };
-  const save = async ({ hue: chosen, ...rest }: ProjectSubmission) => {
+  const shown = submissionOf(project);
+  const save = async (filled: ProjectSubmission) => {
+    const latest = await readProject().then(submissionOf, () => shown);
+    const { hue: chosen, ...rest } = withChanges(latest, { from: shown, to: filled });
     const input = { entityId, ...rest, ...(chosen !== null && { hue: chosen }) };
     const written = await write("projects.update", input);
     if (!written.ok) return written.error;
@@ -64,12 +69,7 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
         {editing.isOpen ? (
           <ProjectForm
             draftKey={`project:${entityId}`}
-            initial={{
-              name,
-              hue,
-              description: description ?? "",
-              leadPrincipalIds: project.leads.map(({ id }) => id),
-            }}
+            initial={shown}
             principals={principals}
             submitLabel="Save"
             onSubmit={save}
@@ -104,6 +104,28 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
       </div>
     </>
   );
+}
+
+const submissionOf = ({ name, description, hue, leads }: Project): ProjectSubmission => ({
+  name,
+  description: description ?? "",
+  hue,
+  leadPrincipalIds: leads.map(({ id }) => id),
+});
+
+/** A project is saved whole: what the person left alone stays as others have made it meanwhile. */
+function withChanges(
+  latest: ProjectSubmission,
+  { from, to }: { from: ProjectSubmission; to: ProjectSubmission },
+): ProjectSubmission {
+  const saved = <Field extends keyof ProjectSubmission>(field: Field) =>
+    String(from[field]) === String(to[field]) ? latest[field] : to[field];
+  return {
+    name: saved("name"),
+    description: saved("description"),
+    hue: saved("hue"),
+    leadPrincipalIds: saved("leadPrincipalIds"),
+  };
 }
 
 /** Those that are still known, in the project's order. */

@@ -19,11 +19,8 @@ export default function ProjectScreen() {
 
 function ProjectOf({ id }: { id: string }) {
   const api = useApi();
-  const detail = useScreenData(
-    () => api.query("projects.detail", { entityId: id }),
-    `project:${id}`,
-    ISSUES_REFRESH,
-  );
+  const read = () => api.query("projects.detail", { entityId: id });
+  const detail = useScreenData(read, `project:${id}`, ISSUES_REFRESH);
   const { data: principals = NONE } = useScreenData(
     () => api.query("principals.list"),
     "principals",
@@ -33,7 +30,11 @@ function ProjectOf({ id }: { id: string }) {
     <ObjectPage kind="project" from={detail}>
       {({ project, ...payload }) => (
         <>
-          <ProjectHeader project={project} principals={principals} />
+          <ProjectHeader
+            project={project}
+            readProject={() => read().then((latest) => latest.project)}
+            principals={principals}
+          />
           <ObjectIssuesList
             payload={payload}
             scope={project.archived ? undefined : { projectEntityId: project.entityId }}
