@@ -572,6 +572,15 @@ test.each([
   if (agent === "gemini") expect(requests[0]?.payload).not.toHaveProperty("permissionMode");
 });
 
+test("a run that never began has nothing to fork", async () => {
+  const { backend, dana } = home;
+  const wanted = { ...draft, idempotencyKey: randomUUID() };
+  const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
+  await expect(backend.call("sessions.fork", { sessionId }, dana)).rejects.toThrow(
+    "No agent has worked in this session yet",
+  );
+});
+
 test("a fork of a session from a terminal begins at its last commit", async () => {
   const { backend, dana } = home;
   const sessionId = await capturedSession("In a terminal");
@@ -609,6 +618,7 @@ test.each([
   const created = { sessionId, title: "Work", agent: source };
   await append([captured(dana, "quillmere.session.created", created)]);
   await append([runStarted(sessionId, randomUUID())], "runtime");
+  await append([said(dana, sessionId, "Write the docs", "09:01")]);
   const { intoSessionId } = await backend.call("sessions.fork", { sessionId, agent: into }, dana);
   expect(
     await backend.call("terminal.resolveSession", { idOrPrefix: intoSessionId }, dana),

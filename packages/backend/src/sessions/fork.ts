@@ -16,6 +16,8 @@ import { eventIdMaker } from "../store/event-ids.ts";
 import { eventAt, eventWithId, messagePlaces } from "../store/event-log.ts";
 
 const SLICE = 500;
+const NOTHING_SAID =
+  "No agent has worked in this session yet, so a fork of it would be empty. Start a new session instead.";
 
 interface Fork {
   sessionId: string;
@@ -38,6 +40,8 @@ export function forkSession(
   if (atEventId && eventWithId(sql, atEventId)?.sessionId !== fromSessionId) {
     throw new Refusal("BAD_REQUEST", "That message is not in this session.");
   }
+  const places = messagePlaces(sql, fromSessionId, atEventId);
+  if (places.length === 0) throw new Refusal("BAD_REQUEST", NOTHING_SAID);
   const intoSessionId = randomUUID();
   const machines = machinesOf(sql, caller.principalId);
   context.append("quillmere.session.created", {
@@ -56,21 +60,16 @@ export function forkSession(
     const observed = { sessionId: intoSessionId, repository };
     context.append("quillmere.session.repository_observed", observed);
   }
-  const messageCount = copyMessages(context, fromSessionId, intoSessionId, atEventId);
+  copyMessages(context, places, intoSessionId);
+  const messageCount = places.length;
   const fork = { fromSessionId, intoSessionId, atEventId, messageCount };
   context.append("quillmere.session.forked", fork, { sessionId: intoSessionId });
   return { intoSessionId, messageCount };
 }
 
 /** Copies keep their times and authors, and get ids of their own in the same order. */
-function copyMessages(
-  { sql }: WriteContext,
-  fromSessionId: string,
-  sessionId: string,
-  atEventId: string | undefined,
-): number {
+function copyMessages({ sql }: WriteContext, places: readonly number[], sessionId: string): void {
   const newEventId = eventIdMaker();
-  const places = messagePlaces(sql, fromSessionId, atEventId);
   for (let start = 0; start < places.length; start += SLICE) {
     const copies = places.slice(start, start + SLICE).flatMap((place): LoggedEvent[] => {
       const event = eventAt(sql, place);
@@ -82,5 +81,4 @@ function copyMessages(
     });
     appendEvents(sql, copies, "fork");
   }
-  return places.length;
 }
