@@ -29,6 +29,8 @@ test("a teammate's session that was forked here is known as the one that they sh
     person.saveTo("org_harbor");
   }
   const { id } = await ana.work("Show the tides");
+  const note = { sessionId: id, text: "High at noon", target: "room" } as const;
+  await ana.stores("org_harbor").mutate("terminal.postMessage", note);
   await made.settle();
   const { env, repository: cwd } = ben.computer;
   const run = (...args: string[]) => runToolHere(args, { env, cwd });
