@@ -80,7 +80,9 @@ public static class Helper {
       item.Enabled = (bool)each["enabled"];
       item.Checked = (bool)each["checked"];
       item.Click += (sender, click) => {
-        if (!item.HasDropDownItems) Tell("item", id);
+        if (item.HasDropDownItems) return;
+        AllowSetForegroundWindow(AnyProcess); // Windows would else keep the app's window behind others
+        Tell("item", id);
       };
       Fill(item.DropDownItems, (IEnumerable)each["items"]);
       items.Add(item);
@@ -174,6 +176,8 @@ public static class Helper {
   [DllImport("user32.dll")] static extern bool IsWindowVisible(IntPtr window);
   [DllImport("user32.dll")] static extern bool IsIconic(IntPtr window);
   [DllImport("user32.dll")] static extern bool SetForegroundWindow(IntPtr window);
+  [DllImport("user32.dll")] static extern bool AllowSetForegroundWindow(int process);
+  const int AnyProcess = -1;
   [DllImport("user32.dll")] static extern bool DestroyIcon(IntPtr icon);
 
   [ComImport, Guid("56fdf344-fd6d-11d0-958a-006097c9a090")] class TaskbarList { }
