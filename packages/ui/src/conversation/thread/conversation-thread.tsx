@@ -158,12 +158,7 @@ export function ConversationThread(props: ConversationThreadProps) {
   const summary = { items, files, ended: status === "ended", onReview: props.onReview };
 
   if (rows.every(({ kind }) => kind === "top")) {
-    return (
-      <>
-        {top}
-        <EmptyConversation {...props.empty} status={status} loading={loading} />
-      </>
-    );
+    return <EmptyConversation {...props.empty} top={top} status={status} loading={loading} />;
   }
   return (
     <>

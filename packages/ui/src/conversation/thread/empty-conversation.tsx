@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { PlainButton } from "../../controls/plain-button.tsx";
 import type { ConversationStatus } from "../fold/view.ts";
 import styles from "./empty-conversation.module.css";
@@ -18,6 +19,8 @@ export interface NeverStartedFacts {
 }
 
 export interface EmptyConversationProps {
+  /** Stands above. */
+  top?: ReactNode;
   status: ConversationStatus;
   loading: boolean;
   /** The host's own sentence. */
@@ -27,7 +30,16 @@ export interface EmptyConversationProps {
 }
 
 /** What stands in place of a thread without a row. */
-export function EmptyConversation(props: EmptyConversationProps) {
+export function EmptyConversation({ top, ...props }: EmptyConversationProps) {
+  return (
+    <div className={styles.page}>
+      {top && <div className={styles.top}>{top}</div>}
+      <EmptyWords {...props} />
+    </div>
+  );
+}
+
+function EmptyWords(props: Omit<EmptyConversationProps, "top">) {
   const { status, loading, note, neverStarted, onOpenSession } = props;
   if (!neverStarted || loading) {
     const line = loading ? "Loading the conversation" : EMPTY[status];

@@ -138,3 +138,21 @@ test("a host that asks for it hears that somebody writes", () => {
   fireEvent.change(screen.getByRole("textbox"), { target: { value: "And the tax" } });
   expect(onTyping).toHaveBeenCalledOnce();
 });
+
+test("a thread that could not be read is not called empty", () => {
+  const nothing = viewOf(emptyConversation("claude-code"), false);
+  const { rerender } = render(
+    <ConversationView view={nothing} sessionId="s1" onSend={async () => undefined} />,
+  );
+  const isEmpty = () => screen.queryByText("Nothing has happened in this session yet.") !== null;
+  expect(isEmpty()).toBe(true);
+  rerender(
+    <ConversationView
+      view={nothing}
+      sessionId="s1"
+      error="Could not reach Quillmere."
+      onSend={async () => undefined}
+    />,
+  );
+  expect(isEmpty()).toBe(false);
+});

@@ -26,7 +26,7 @@ export function SessionThread(props: SessionThreadProps) {
   const { loading, hasOlder, loadingOlder, onLoadOlder, history, loadSessionFiles } = conversation;
   const { agent, agentName, meId, nameOf, humanName, machineName } = conversation;
   const { onSend, onAnswerQuestion = onSend, onAnswerPermission } = conversation;
-  const { neverStarted, onOpenSession } = conversation;
+  const { error, neverStarted, onOpenSession } = conversation;
   return (
     <SessionFoldersContext value={useFolders(root, otherFolders)}>
       <ConversationThread
@@ -46,7 +46,8 @@ export function SessionThread(props: SessionThreadProps) {
           onForkFrom,
         }}
         focus={place.focus}
-        empty={{ note: emptyNote, neverStarted, onOpenSession }}
+        // A thread that could not be read may hold anything: the page says what is wrong.
+        empty={{ note: error ? "" : emptyNote, neverStarted, onOpenSession }}
       />
     </SessionFoldersContext>
   );
