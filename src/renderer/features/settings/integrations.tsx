@@ -51,7 +51,7 @@ export function Integrations() {
         title="Code"
         detail="The repositories agents may open in cloud sessions."
       >
-        <SectionData from={github} title="GitHub">
+        <SectionData from={github} title="GitHub" isHeaded>
           {(status) => (
             <GitHubPanel
               status={status}
@@ -68,7 +68,7 @@ export function Integrations() {
         title="Integrations"
         detail="Trackers this workspace syncs from. Issues, projects and comments arrive here and stay current."
       >
-        <SectionData from={trackers} title="Integrations">
+        <SectionData from={trackers} title="Integrations" isHeaded>
           {(entries) => (
             <TrackersPanel
               entries={entries}
