@@ -41,6 +41,8 @@ export class Relay implements RelayDesk {
   /** What each seated team was told last. */
   readonly #told = new Map<Workspace, number>();
   readonly #looks: NodeJS.Timeout;
+  /** What waits for sleeping devices. */
+  #held: (() => void)[] | undefined;
 
   constructor(options: RelayOptions) {
     this.#options = options;
@@ -56,6 +58,19 @@ export class Relay implements RelayDesk {
   /** Every connection is lost, as when the network goes. Devices may come back at once. */
   hangUp(): void {
     for (const client of this.#sockets.clients) client.terminate();
+  }
+
+  /** Every device sleeps: it is still seated, and hears what it is sent once it wakes. */
+  fallAsleep(): { held(): number; wake(): void } {
+    const held: (() => void)[] = [];
+    this.#held = held;
+    return {
+      held: () => held.length,
+      wake: () => {
+        this.#held = undefined;
+        for (const deliver of held) deliver();
+      },
+    };
   }
 
   /** Answers a team's members where its relay is and who takes part. */
@@ -128,7 +143,9 @@ export class Relay implements RelayDesk {
       return { t: "undeliverable", id, to, reason };
     }
     if (!seat) return { t: "undeliverable", id, to, reason: "offline" };
-    seat.tell({ t: "deliver", envelope });
+    const deliver = () => seat.tell({ t: "deliver", envelope });
+    if (this.#held) this.#held.push(deliver);
+    else deliver();
     return { t: "accepted", id };
   }
 

@@ -242,6 +242,22 @@ test("after a moment without the relay, computers find each other again", async 
   }, PATIENCE);
 });
 
+test("what a sleeping computer is told twice stands in its session once", async () => {
+  const sessionId = await ana.work("Dredging");
+  await ana.ask("invite", { sessionId, who: "ben" });
+  expect(await join(sessionId)).toMatchObject({ canSteer: true });
+  const sleep = service.relay?.fallAsleep();
+  const steer = () => ben.ask("steer", { sessionId, text: "Mind the cable." });
+  const said = Promise.all([steer(), steer()]);
+  await vi.waitFor(() => expect(sleep?.held()).toBeGreaterThanOrEqual(2), PATIENCE);
+  sleep?.wake();
+  const [first, second] = await said;
+  expect(second).toEqual(first);
+  const { messages } = await ana.client.query("terminal.tail", { sessionId });
+  expect(messages.map(({ text }) => text)).toEqual(["Dredging", "Mind the cable."]);
+  expect(await steer()).not.toEqual(first);
+});
+
 test("who is not on the team is invited to it, and the session waits for them", async () => {
   const sessionId = await ana.work("Harbor lights");
   const invite = (who: string) => ana.ask("invite", { sessionId, who });

@@ -88,8 +88,9 @@ export class JoinedSessions {
     }
     const watch = this.#watches.get(sessionId);
     if (!watch || watch.hasEnded) throw ownerIsSilent();
-    const posted = watch.posted(text);
-    const message = { type: "session.steer", sessionId, messageId: randomUUID(), text } as const;
+    const messageId = watch.idOf(text);
+    const posted = watch.posted(messageId, text);
+    const message = { type: "session.steer", sessionId, messageId, text } as const;
     void this.#options.send(watch.device.id, message).then((isTaken) => {
       if (!isTaken) watch.end("dropped");
     });
@@ -137,6 +138,7 @@ export class JoinedSessions {
       if (message.type === "session.frame") this.#decline(device.id, message.sessionId);
       return;
     }
+    watch.hear();
     switch (message.type) {
       case "session.frame":
         watch.takeEvents(message.seq, message.events);

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { HeardWatch } from "@quillmere/api-client/daemon-actions.ts";
 import {
@@ -21,6 +22,7 @@ const POSTING_MS = 15_000;
 
 /** What this person said, until it comes back as a message of the session. */
 interface Steer {
+  id: string;
   text: string;
   posted: PromiseWithResolvers<{ messageId: string }>;
 }
@@ -52,6 +54,8 @@ export class SessionWatch {
   #end: WatchEnd | undefined;
   #readAt: number;
   #steers: Steer[] = [];
+  /** By text: the ids of what was said since the computer was heard last. */
+  readonly #unheard = new Map<string, string>();
 
   constructor({ device, requestId, canSteer, title, me, now }: SessionWatchOptions) {
     this.device = device;
@@ -99,6 +103,11 @@ export class SessionWatch {
     };
   }
 
+  /** The computer is awake: what was said before has reached it. */
+  hear(): void {
+    this.#unheard.clear();
+  }
+
   /** A gap cannot be filled: the watch is over, and a new one brings the last events again. */
   takeEvents(seq: number, events: readonly EventEnvelope[]): void {
     if (seq !== this.#nextSeq) this.end("dropped");
@@ -132,9 +141,16 @@ export class SessionWatch {
     this.#refuse(ownerIsSilent());
   }
 
+  /** The same words, said again to a computer that was silent meanwhile, are the same message. */
+  idOf(text: string): string {
+    const id = this.#unheard.get(text) ?? randomUUID();
+    this.#unheard.set(text, id);
+    return id;
+  }
+
   /** Settles when the words stand in the session. */
-  async posted(text: string): Promise<{ messageId: string }> {
-    const steer: Steer = { text, posted: Promise.withResolvers() };
+  async posted(id: string, text: string): Promise<{ messageId: string }> {
+    const steer: Steer = { id, text, posted: Promise.withResolvers() };
     this.#steers.push(steer);
     const late = sleep(POSTING_MS, undefined, { ref: false }).then(() => {
       const { code, message } = answersTooLate(nameIn(this.device));
@@ -147,8 +163,8 @@ export class SessionWatch {
   }
 
   #settle({ text, messageId }: MessagePostedPayload): void {
-    const steer = this.#steers.find((one) => one.text === text.trim());
-    steer?.posted.resolve({ messageId });
+    const said = this.#steers.find((one) => one.text === text.trim());
+    for (const { id, posted } of this.#steers) if (id === said?.id) posted.resolve({ messageId });
   }
 
   #refuse(error: ActionError): void {

@@ -41,10 +41,12 @@ interface Guest {
   store: StoreCalls;
   log: SessionReader;
   canSteer: boolean;
+  /** The messages that were taken: whoever had no answer says the same one again. */
+  taken: Set<string>;
   stopping: AbortController;
 }
 
-type Admitted = Omit<Guest, "device" | "sessionId" | "requestId" | "stopping"> & {
+type Admitted = Omit<Guest, "device" | "sessionId" | "requestId" | "taken" | "stopping"> & {
   news: SessionNews;
 };
 type Refusal = Extract<Outcome, { granted: false }>["reason"];
@@ -80,7 +82,8 @@ export class Guests {
       return;
     }
     const { news, ...rest } = admitted;
-    const guest = { ...rest, device, sessionId, requestId, stopping: new AbortController() };
+    const own = { taken: new Set<string>(), stopping: new AbortController() };
+    const guest = { ...rest, ...own, device, sessionId, requestId };
     this.#guests.add(guest);
     try {
       if (await this.#tellRight(guest, guest.canSteer)) await this.#serve(guest, news);
@@ -90,9 +93,11 @@ export class Guests {
   }
 
   /** Posts the words as the teammate's own. */
-  async steer(device: TeamDevice, { sessionId, text }: MessageOf<"session.steer">): Promise<void> {
+  async steer(device: TeamDevice, message: MessageOf<"session.steer">): Promise<void> {
+    const { sessionId, messageId, text } = message;
     const guest = this.#guestAt(device.id, sessionId);
-    if (!guest) return;
+    if (!guest || guest.taken.has(messageId)) return;
+    guest.taken.add(messageId);
     const { principalId, name } = device;
     const isAllowed = (await this.#rightOf(principalId, guest)) === "steer";
     const store = this.#options.stores(guest.place.orgId, { principalId, name, steers: sessionId });
@@ -102,7 +107,9 @@ export class Guests {
         () => true,
         () => false,
       ));
-    if (!isPosted) await this.#tellRight(guest, false);
+    if (isPosted) return;
+    guest.taken.delete(messageId);
+    await this.#tellRight(guest, false);
   }
 
   leave(deviceId: string, sessionId: string): void {
