@@ -50,7 +50,7 @@ test.concurrent("turning a repository off takes its agents' consent back, also w
   ana.signalDaemon("SIGKILL");
   expect(await ana.run(["disable", "--repository", "."])).toMatchObject({ status: 0, stderr: "" });
   expect(await ana.consent()).toBe("steering_revoked");
-  await ana.tell(["enable", "--local"]);
+  expect(await ana.tell(["enable", "--local"])).toContain("the last 30 days comes in, too.");
   expect(await ana.consent()).toBe("steering_enabled");
 });
 

@@ -71,5 +71,10 @@ export async function enableRepository(
   });
   const place = savingPlace(root, env);
   const when = place ? `from now on, to ${place}` : "once it has a workspace";
-  return [...lines, `Sessions in ${root} are saved ${when}.`];
+  // Also what was said while the repository was off.
+  const earlier =
+    backend === "local" && !isSaved
+      ? " What agents did there in the last 30 days comes in, too."
+      : "";
+  return [...lines, `Sessions in ${root} are saved ${when}.${earlier}`];
 }
