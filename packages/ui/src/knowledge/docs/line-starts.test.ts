@@ -33,6 +33,14 @@ test.each([
     ],
     is: "1. one\n\ntwo!\n\n3. three\n4. four\n5. five",
   },
+  {
+    what: "makes code of the last item, another writes on in it",
+    texts: [
+      "1. one\n2. two\n3. three\n4. four\n\n```\nfive\n```",
+      "1. one\n2. two\n3. three\n4. four\n5. five!",
+    ],
+    is: "1. one\n2. two\n3. three\n4. four\n\n```\nfive!\n```",
+  },
 ])("somebody $what: each line begins whole", ({ texts, is }) => {
   for (const order of [texts, texts.toReversed()]) {
     const { writers, settle } = openSessions(NUMBERED);
@@ -54,11 +62,12 @@ function changed(random: () => number, text: string): string {
   const at = Math.ceil(random() * (lines.length - 1));
   const { [at]: line = "", [at - 1]: above = "" } = lines;
   const words = line.replace(MARK, "");
-  const key = pick(random, ["Enter", "Tab", "x", "take out", "join", "1. ", "- ", "- [ ] "]);
+  const key = pick(random, ["Enter", "Tab", "x", "out", "join", "code", "1. ", "- ", "- [ ] "]);
   if (key === "Enter") lines.splice(at, 0, line.replace(words, ""));
   else if (key === "Tab") lines[at] = `  ${line}`;
   else if (key === "x") lines[at] += key;
-  else if (key === "take out") lines.splice(at, 1, "", words, "");
+  else if (key === "out") lines.splice(at, 1, "", words, "");
+  else if (key === "code") lines.splice(at, 1, "", "```", words, "```", "");
   else if (key === "join") lines.splice(at - 1, 2, above + words);
   else return text.replaceAll(MARK, key);
   return lines.join("\n");

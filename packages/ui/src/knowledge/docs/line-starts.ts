@@ -8,8 +8,8 @@ import {
 
 /** Those of items, headings and quotes, with the blank behind them. */
 const MARKS = String.raw`(?:(?:[ \t]*(?:[-*+]|\[[ xX]\]|\d{1,9}[.)]|#{1,6})(?=[ \t])|[ \t]*>)+[ \t]*)?`;
-/** All that stands between the words of two lines. */
-const START = new RegExp(`(?:(?:^|\\n+)${MARKS})+`, "g");
+/** All that stands between the words of two lines, and the place behind the last ones. */
+const START = new RegExp(`(?:(?:^|\\n+)${MARKS})+|(?<!\\n)$`, "g");
 /** The same, behind what somebody has typed at the end of the upper line. */
 const PARTS = new RegExp(`^([^\\n]*?)(\\n*)(${MARKS})$`);
 const NO_WORDS = /^[\s\d.)*+>#[\]xX-]*$/;
@@ -79,7 +79,8 @@ const lostItems = (text: string) =>
 /** What to change in the merged start of a line: nothing where the words beside it can't be told from it. */
 function mendOf(before: string, mine: string, theirs: string, merged: string): TextOp {
   const [old, one, other] = [partsOf(before), partsOf(mine), partsOf(theirs)];
-  if (!old || !one || !other || (one.typed && other.typed)) return [];
+  if (!old || !one || !other) return mendOfCode(mine, theirs, merged);
+  if (one.typed && other.typed) return [];
   const typed = one.typed || other.typed;
   const at = merged.indexOf(typed);
   const rest = merged.slice(at + typed.length);
@@ -90,6 +91,13 @@ function mendOf(before: string, mine: string, theirs: string, merged: string): T
   const isJoined = old.breaks && !(one.breaks && other.breaks) && breaks.length < 2;
   const next = isJoined ? "" : breaks + marksOf(old.marks, one.marks, other.marks);
   return [{ d: at }, typed.length, ...fromDiff(rest, next)];
+}
+
+/** What somebody types at the end of a line is code when another makes code of it: the signs that end it come last. */
+function mendOfCode(mine: string, theirs: string, merged: string): TextOp {
+  const [, fence = "", typed = ""] = /^(\n`{3,})([^\n]+)/.exec(merged) ?? [];
+  const isTyped = [mine, theirs].some((version) => version.split("\n", 1)[0] === typed);
+  return typed && isTyped ? [{ d: fence.length }, typed.length, fence] : [];
 }
 
 interface LineStart {
