@@ -54,13 +54,17 @@ export interface SessionDetailsRailProps {
 
 /** What is known of a session beside its conversation. */
 export function SessionDetailsRail(props: SessionDetailsRailProps) {
-  const { open, isReading, runState, elapsed, sentence, live = false, knowledge } = props;
+  const { open, isReading = false, runState, elapsed, sentence, live = false, knowledge } = props;
   const { work, linkedIssue = true, writtenUp = [], neighbors = [] } = props;
   if (!open) return null;
   const named = work ? [work.ref] : [];
   return (
     <Rail id={RAIL_ID} label="About this session" width={296} className={styles.rail}>
-      <p className={styles.state} data-state={runState}>
+      <p
+        className={styles.state}
+        data-state={runState}
+        data-unread={isReading && runState === "left-open"}
+      >
         <RunStateDot state={runState} />
         <b>{props.stateLabel ?? RUN_LABEL[runState]}</b>
         {elapsed && <time>{elapsed}</time>}

@@ -19,6 +19,8 @@ export interface SessionPerson {
 export interface SessionPageHeaderProps {
   runState: RunState;
   pillLabel: string;
+  /** More is still to be read: that nothing ended the session may not be so. */
+  isReading?: boolean;
   /** What the run waits for, in place of the label. */
   wait?: { line: string; title: string };
   title: ReactNode;
@@ -37,12 +39,27 @@ export interface SessionPageHeaderProps {
 
 /** How a session stands, what it is called, who is in it, and what can be done with it. */
 export function SessionPageHeader(props: SessionPageHeaderProps) {
-  const { runState, pillLabel, wait, agent, starter, others = [], rail, notes } = props;
+  const {
+    runState,
+    pillLabel,
+    isReading = false,
+    wait,
+    agent,
+    starter,
+    others = [],
+    rail,
+    notes,
+  } = props;
   const toggle = rail?.open ? "Hide details" : "Show details";
   return (
     <header className={styles.header}>
       <div className={styles.row}>
-        <span className={styles.pill} data-state={runState} title={wait?.title}>
+        <span
+          className={styles.pill}
+          data-state={runState}
+          data-unread={isReading && runState === "left-open"}
+          title={wait?.title}
+        >
           <RunStateDot state={runState} />
           <span>{wait?.line ?? pillLabel}</span>
         </span>

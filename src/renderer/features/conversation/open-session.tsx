@@ -161,6 +161,7 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
           forkAgent={nextAgent}
           page={{
             runState: standing.runState,
+            isReading,
             pillLabel: continuedOnLine({ ...session?.attributes }) ?? RUN_LABEL[standing.runState],
             ...peopleIn(head, people, nameOf),
             reach: standing.reach,

@@ -22,6 +22,7 @@ import { useThreadPlace } from "./use-thread-place.ts";
 export interface SessionPageFacts {
   runState: RunState;
   pillLabel: string;
+  isReading?: boolean;
   starter?: SessionPerson | null;
   others?: readonly SessionPerson[];
   sharing?: ReactNode;
@@ -70,6 +71,7 @@ export function SessionPage({ page, rail, outcome, emptyNote, ...session }: Sess
           view={view}
           runState={page.runState}
           pillLabel={page.pillLabel}
+          isReading={page.isReading}
           title={session.title ?? "Session"}
           rename={session.renameTitle}
           agent={session.agent}
