@@ -129,11 +129,10 @@ function searchWriters(
     const changers = turns.filter((turn) => turn.search === search).map(({ turn }) => turn);
     search.onlyCommitted = onlyCommitted(context, search, [...changers, ...search.writings]);
   }
-  const ran = turns.filter(({ search: { commit, onlyCommitted: found } }) => {
-    return !commit.isMade || found.length > 0;
-  });
-  for (const { search, turn, run } of ran) claim(search, turn, run);
-  for (const { search, turn, unsure, tree } of ran) {
+  for (const { search, turn, run } of turns) claim(search, turn, run);
+  for (const { search, turn, unsure, tree } of turns) {
+    // What nobody is known to have written is then the work of the session that committed it.
+    if (search.commit.isMade && search.onlyCommitted.length === 0) continue;
     const open = unsure.filter(({ path, lines }) => {
       return search.left.get(path)?.some((line) => lines.includes(line));
     });

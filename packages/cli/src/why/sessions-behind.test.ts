@@ -598,6 +598,18 @@ const CASES: Case[] = [
     behind: { HEAD: ["one"] },
   },
   {
+    what: "what a command of one agent wrote while the other, which committed both, ran one",
+    work: async (desk, one, two) => {
+      const both = `${WAIT}; git add --all && git commit --quiet --message Both`;
+      const turn = two.turn([...edit("boats.txt", BOATS), ...shell(both)]);
+      await vi.waitUntil(() => existsSync(join(desk.folder, ".git/waits")));
+      await one.turn(shell("echo 'rough sea' > seas.txt"));
+      desk.write(".git/goes", "");
+      await turn;
+    },
+    behind: { HEAD: ["one", "two"], "seas.txt:1": ["one"], "boats.txt:1": ["two"] },
+  },
+  {
     what: "the lines of an agent's commit with one of the person's",
     work: async (desk, one) => {
       desk.write("tides.txt", HIGH);
