@@ -57,6 +57,11 @@ export function tooOldBrowser(executable: string, version: number, least: number
   return `Quillmere needs version ${least} of its browser or a newer one, and ${executable} is version ${version}: update it, or name another one in QUILLMERE_BROWSER.`;
 }
 
+/** The Snap Store keeps its programs out of hidden folders, and the app's profile lies in one. */
+export function shutOutBrowser(executable: string): string {
+  return `${executable} can't write to Quillmere's folder, as no browser from the Snap Store can: install one from elsewhere, such as Google Chrome, or name it in QUILLMERE_BROWSER.`;
+}
+
 export function chosenBrowser(env: NodeJS.ProcessEnv): string | undefined {
   return env.QUILLMERE_BROWSER?.trim() || undefined;
 }

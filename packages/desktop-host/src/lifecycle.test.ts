@@ -158,6 +158,14 @@ test("a profile folder that can't be written gives one clear sentence", async ()
   }
 });
 
+test.skipIf(isWindows)("a browser that may not write to the profile is told as such", async () => {
+  const snap = `${profile}/snap-browser`;
+  const complaint = "Failed to create /home/SingletonLock: Permission denied (13)";
+  await writeFile(snap, `#!/bin/sh\necho "${complaint}" >&2\nexit 21\n`, { mode: 0o755 });
+  const { nextNews } = startAppIn({ ...environmentFor(profile), QUILLMERE_BROWSER: snap }, profile);
+  expect(await nextNews()).toEqual(["failed", expect.stringContaining("Snap Store")]);
+});
+
 test.skipIf(isWindows)("a browser that is too old is told with its version", async () => {
   const old = `${profile}/old-browser`;
   const answer = '{"id":1,"result":{"product":"Chrome/130.0.6723.58"}}';

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { tooOldBrowser } from "../find-browser.ts";
+import { shutOutBrowser, tooOldBrowser } from "../find-browser.ts";
 import { notWritable } from "../profile-folder.ts";
 import { askForWindow } from "./ask-for-window.ts";
 import { COMPANION_FOLDER } from "./companion.ts";
@@ -103,9 +103,12 @@ async function launch(options: BrowserOptions): Promise<Browser> {
   const patience = setTimeout(giveUp, LONGEST_START_MS);
   process.once("exit", giveUp);
   const failed = ended.then((status) => {
+    const words = firstWords();
+    if (words.includes("SingletonLock: Permission denied"))
+      throw new Error(shutOutBrowser(options.executable));
     if (status === 0 || status === PROFILE_IN_USE)
       throw new ProfileInUse(`Another program uses ${options.profile}.`);
-    throw new Error(`${options.executable} did not start as a browser. ${firstWords()}`.trim());
+    throw new Error(`${options.executable} did not start as a browser. ${inShort(words)}`.trim());
   });
   try {
     const answered = devtools.browser.send("Browser.getVersion").catch(() => failed);
@@ -211,18 +214,20 @@ function firstPreferences(ownSchemes: string[]): object {
   };
 }
 
-/** What it says first, without the process and the place in its code that begin each line. */
 function collectFirstWords(child: ChildProcess): () => string {
   let words = "";
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
     if (words.length < 4000) words += text;
   });
-  return () => {
-    // Without a bus it complains, and goes on.
-    const lines = words.split("\n").filter((line) => line !== "" && !line.includes("dbus"));
-    return lines
-      .slice(0, 2)
-      .map((line) => line.replace(/^\[[^\]]*\] ?/, ""))
-      .join(" ");
-  };
+  return () => words;
+}
+
+/** Without the process and the place in the browser's code that begin each line. */
+function inShort(words: string): string {
+  // Without a bus it complains, and goes on.
+  const lines = words.split("\n").filter((line) => line !== "" && !line.includes("dbus"));
+  return lines
+    .slice(0, 2)
+    .map((line) => line.replace(/^\[[^\]]*\] ?/, ""))
+    .join(" ");
 }
