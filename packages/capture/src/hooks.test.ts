@@ -260,6 +260,21 @@ test("a session ends when its agent says so, whatever is read of it afterwards",
   agents = [{ harness: "claude-code", folder: computer.repository }];
   await engine.report();
   expect(computer.log.beats.at(-1)?.alive ?? []).toEqual([]);
+  const startAnew = async () => {
+    await engine.stop();
+    computer.log.beats.length = 0;
+    engine = computer.engine({ agents: async () => agents });
+    engine.start();
+    await engine.readAll();
+    await engine.report();
+    return computer.log.beats.at(-1)?.alive ?? [];
+  };
+  expect(await startAnew()).toEqual([]);
+
+  computer.now += 1_000;
+  appendFileSync(path(), says("user", "Here again"));
+  await vi.waitFor(() => expect(computer.log.beats.at(-1)?.alive).toEqual([SESSION]));
+  expect(await startAnew()).toEqual([SESSION]);
 });
 
 test("the first turn of a new session tells its changes", async () => {

@@ -28,6 +28,8 @@ export interface SessionNotes {
   /** When its first message was written. */
   startedAt?: string;
   mode?: "continuous" | "per-turn";
+  /** When its agent said that it leaves. */
+  leftAt?: number;
   /** Its hooks have told of themselves. */
   isSteered?: boolean;
   /** The working tree at the last edge of a turn. */
@@ -115,14 +117,20 @@ export class Positions {
   newestSession(
     harness: string,
     folder: string,
-  ): { session: string; repository: string } | undefined {
+  ): { session: string; repository: string; hasLeft: boolean } | undefined {
     const row = this.#sql(
-      `select id, notes ->> 'repository' as repository from sessions
+      `select id, notes ->> 'repository' as repository, notes ->> 'leftAt' as left_at from sessions
        where notes ->> 'harness' = ? and notes ->> 'folder' = ? and notes ->> 'root' = id
          and notes ->> 'startedAt' is not null and notes ->> 'isLaunched' is null
        order by notes ->> 'startedAt' desc limit 1`,
     ).get(harness, folder);
-    return row && { session: String(row.id), repository: String(row.repository) };
+    return (
+      row && {
+        session: String(row.id),
+        repository: String(row.repository),
+        hasLeft: row.left_at !== null,
+      }
+    );
   }
 
   saveSpawn(fact: SpawnFact): void {
