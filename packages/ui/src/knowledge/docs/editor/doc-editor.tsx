@@ -134,7 +134,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                   return true;
                 }}
               />
-              {generated && !history.choice && <DocWrittenNote generated={generated} />}
+              {doc.generated && !history.choice && <DocWrittenNote generated={generated} />}
               {view.review ? (
                 <ConflictReview {...view.review} onUseTheirs={() => void engine.useTheirs()} />
               ) : history.choice ? (

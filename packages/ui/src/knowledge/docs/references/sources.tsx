@@ -26,9 +26,10 @@ export function writtenFrom({ kind, sessions, remembered }: GeneratedProvenance)
   return `${start} from ${joinNames(counts) || "the workspace’s sessions"}`;
 }
 
-/** Says under its title that a doc was written from sessions. */
-export function DocWrittenNote({ generated }: { generated: GeneratedProvenance }) {
+/** Says under its title that a doc was written from sessions; its lines are kept free until it is read. */
+export function DocWrittenNote({ generated }: { generated?: GeneratedProvenance }) {
   const now = useNow();
+  if (!generated) return <p className={styles.written} />;
   const { writtenAt, editedSince } = generated;
   return (
     <p className={styles.written}>
