@@ -239,6 +239,11 @@ test.concurrent("a Local team is made, renamed, invited to and joined from the t
     team: { name: "Tide watchers" },
   });
   expect(readWorkspacesFile(invitee.env).localTeam).toMatchObject({ name: "Tide watchers" });
+  const again = await invitee.run(["team", "accept", invitation?.id ?? ""]);
+  expect(again).toMatchObject({
+    status: 1,
+    stderr: expect.stringContaining("on the team already"),
+  });
   const allowed = { watchers: [{ name: "Ben", right: "steer" }] };
   expect(await person.ask(...allowBen)).toMatchObject(allowed);
 });

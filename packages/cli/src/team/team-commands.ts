@@ -1,3 +1,4 @@
+import { apiErrorCode } from "@quillmere/api-client/client-errors.ts";
 import {
   changeWorkspacesFile,
   knownLocalTeams,
@@ -11,6 +12,8 @@ import { answer, type Command, type Surroundings } from "../command.ts";
 import { asked, type Hosted, openHosted } from "../hosted/hosted-calls.ts";
 import { refreshWorkspaceList } from "../hosted/workspace-list.ts";
 
+const NOT_WAITING =
+  "That invitation does not wait for you any more. If you accepted it on another computer, you are on the team already.";
 const ROLES = { created: "org:admin", chosen: "org:member" } as const;
 
 interface Team {
@@ -110,7 +113,10 @@ export const acceptInvitation: Command = async (surroundings) => {
   const form = { verb: "team accept", values: ["an invitation"] };
   const [invitationId = ""] = readArguments(args, form).values;
   const { machine } = openHosted(env);
-  const joined = await asked(machine.mutate("localTeams.accept", { invitationId }));
+  const accepted = asked(machine.mutate("localTeams.accept", { invitationId }));
+  const joined = await accepted.catch((error: Error) => {
+    throw apiErrorCode(error.cause) === "NOT_FOUND" ? new Error(NOT_WAITING) : error;
+  });
   await joinHere(joined, "chosen", surroundings);
   answer(surroundings, { team: joined }, [`You joined ${joined.name}.`]);
 };
