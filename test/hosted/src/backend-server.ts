@@ -116,7 +116,7 @@ function admissionOf(
   directory: Directory,
   folder: string,
 ): Admission {
-  const { orgId, name, tenantId, workspaceId, members } = workspace;
+  const { orgId, name, tenantId, workspaceId, members, left } = workspace;
   const membership = members.find(({ userId }) => userId === person.userId);
   return {
     file: join(folder, `${orgId}.db`),
@@ -126,6 +126,7 @@ function admissionOf(
       name,
       side: "hosted",
       members: members.flatMap(({ userId }) => directory.person(userId) ?? []),
+      formerMembers: left.flatMap((userId) => directory.person(userId) ?? []),
     },
     caller: {
       principalId: person.principalId,

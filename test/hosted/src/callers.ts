@@ -56,6 +56,7 @@ function lobbyOf({ userId }: Person): Workspace {
     githubOwners: [],
     isLocalTeam: false,
     members: [],
+    left: [],
     invitations: [],
   };
 }

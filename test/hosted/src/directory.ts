@@ -23,6 +23,8 @@ export interface Workspace {
   /** Its members keep their work on their own computers. */
   isLocalTeam: boolean;
   members: { userId: string; role: "admin" | "member"; joinedAt: string }[];
+  /** The accounts that left. Their names stay at what they did. */
+  left: string[];
   invitations: Invitation[];
 }
 
@@ -62,6 +64,7 @@ export class Directory {
       githubOwners: [],
       isLocalTeam: false,
       members: [],
+      left: [],
       invitations: [],
       ...more,
     };
@@ -78,6 +81,7 @@ export class Directory {
 
   leave(workspace: Workspace, userId: string): void {
     workspace.members = workspace.members.filter((member) => member.userId !== userId);
+    workspace.left.push(userId);
   }
 
   invite(workspace: Workspace, email: string): Invitation {

@@ -74,7 +74,7 @@ test("a Local team grows by invitations", async () => {
   expect((await service.relay?.teams.read(team))?.roster.devices).toMatchObject([device]);
 });
 
-test("whoever is taken out of a workspace hears no more of what happens there", async () => {
+test("whoever is taken out of a workspace hears no more of it, and keeps their name there", async () => {
   const { directory } = service;
   const [ida, jon] = [directory.addPerson("Ida"), directory.addPerson("Jon")];
   const workspace = directory.addWorkspace("Quay", [ida, jon]);
@@ -88,6 +88,8 @@ test("whoever is taken out of a workspace hears no more of what happens there", 
   };
   const [hers, his] = [await listen(ida), await listen(jon)];
   directory.leave(workspace, jon.userId);
+  const people = await apiOf(ida, service).query("principals.list");
+  expect(people).toMatchObject([{ displayName: "Ida" }, { displayName: "Jon", member: false }]);
   vi.advanceTimersByTime(15_000);
   expect(await his?.read()).toMatchObject({ value: ":\n\n" });
   expect(await his?.read()).toEqual({ done: true });
