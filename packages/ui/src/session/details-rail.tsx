@@ -63,7 +63,7 @@ export function SessionDetailsRail(props: SessionDetailsRailProps) {
       <p
         className={styles.state}
         data-state={runState}
-        data-unread={isReading && runState === "left-open"}
+        data-unread={isReading && !props.stateLabel && runState === "left-open"}
       >
         <RunStateDot state={runState} />
         <b>{props.stateLabel ?? RUN_LABEL[runState]}</b>

@@ -36,6 +36,7 @@ export function PageHeader(props: PageHeaderProps) {
     <SessionPageHeader
       {...head}
       pillLabel={view.starting ? "Starting" : head.pillLabel}
+      isReading={head.isReading && !view.starting}
       wait={line && jobs ? { line, title: backgroundTooltip({ jobs }, now) } : undefined}
       title={rename ? <SessionTitle title={title} {...rename} /> : <FixedTitle title={title} />}
       controls={

@@ -134,7 +134,9 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                   return true;
                 }}
               />
-              {doc.generated && !history.choice && <DocWrittenNote generated={generated} />}
+              {(generated || doc.generated) && !history.choice && (
+                <DocWrittenNote generated={generated} />
+              )}
               {view.review ? (
                 <ConflictReview {...view.review} onUseTheirs={() => void engine.useTheirs()} />
               ) : history.choice ? (
