@@ -206,14 +206,15 @@ export class LiveSessions {
     const { positions, append, now } = this.#options;
     const notes = positions.notes(session);
     if (!notes?.startedAt || (notes.mode ?? "per-turn") === mode) return;
+    // Noted at once: a short session may be left again before the log has answered.
+    if (mode === "continuous") positions.noteAlso(session, { leftAt: undefined });
     const { harness, root, repository } = notes;
     const key = `${mode}-${now()}:mode`;
     const type = "quillmere.session.capture_mode_changed";
     await append(repository, [
       draftOf({ session, harness, root }, type, { key, ms: now() }, { mode, harness }),
     ]);
-    // An agent that comes back to a session has not left it any more.
-    positions.noteAlso(session, { mode, ...(mode === "continuous" && { leftAt: undefined }) });
+    positions.noteAlso(session, { mode });
   }
 }
 
