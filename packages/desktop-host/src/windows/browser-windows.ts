@@ -27,6 +27,8 @@ type Size = Exclude<BrowserWindow["state"], "minimized">;
 const SETTLED_MS = 50;
 /** Two seconds. Some systems never make a window large. */
 const MOST_LOOKS = 40;
+/** A fifth of a second. */
+const LOOKS_AT_SIZE = 4;
 
 const FOCUS_WORLD = "quillmere-focus";
 const FOCUS_BINDING = "tellFocus";
@@ -153,6 +155,7 @@ class PlainWindow implements OpenWindow {
     }
     await this.#update({ state: size });
     if (bounds) await this.#standsAs(size);
+    if (bounds && size === "normal") await this.#keepsSize();
     this.#waiting = undefined;
     if (how === "focus") await this.focus();
   }
@@ -165,6 +168,19 @@ class PlainWindow implements OpenWindow {
       await sleep(SETTLED_MS);
     }
     this.#settle();
+  }
+
+  /** GNOME may give a window that comes out of the taskbar the browser's usual size, a moment later. */
+  async #keepsSize(): Promise<void> {
+    for (let looks = 0; looks < LOOKS_AT_SIZE; looks += 1) {
+      await sleep(SETTLED_MS);
+      const { width, height } = await this.#companion.call<BrowserWindow>(READ, this.#id);
+      const asked = this.#waiting;
+      if (asked && (width !== asked.width || height !== asked.height)) {
+        await this.#update(placeOf(asked));
+        return;
+      }
+    }
   }
 
   hide(): Promise<void> {
