@@ -230,6 +230,33 @@ test("a session lives as long as its process, and ends a minute after", async ()
   ]);
 });
 
+test("on Windows a session without hooks lives until its agent begins another one or ends", async () => {
+  await engine.stop();
+  const agent = spawn(process.execPath, ["--eval", "setInterval(() => {}, 1000)"]);
+  const windowsAgents = vi.fn(async () => [
+    { harness: "codex", pid: process.pid },
+    { harness: "claude-code", pid: Number(agent.pid) },
+  ]);
+  engine = computer.engine({ agents: async () => [], platform: "win32", windowsAgents });
+  const beatAfter = async (ms: number) => {
+    computer.now += ms;
+    await engine.report();
+    return computer.log.beats.at(-1);
+  };
+  await begin();
+  await beatAfter(0);
+  expect(await beatAfter(60 * 60 * 1000)).toMatchObject({ alive: [SESSION], gone: [] });
+  const other = "955f8ceb-7809-4d0d-99b4-18a0293a8fb5";
+  computer.write(path().replace(SESSION, other), says("user", "Sort the boats"));
+  await vi.waitFor(() => expect(computer.log.beats.at(-1)?.alive).toContain(other));
+  await beatAfter(0);
+  expect(await beatAfter(61_000)).toMatchObject({ alive: [other], gone: [SESSION] });
+  expect(windowsAgents).toHaveBeenCalledTimes(2);
+  agent.kill("SIGKILL");
+  await once(agent, "exit");
+  expect(await beatAfter(61_000)).toMatchObject({ alive: [], gone: [other] });
+});
+
 test("a session that still writes goes on beside a newer one in the same folder", async () => {
   await begin();
   agents = [{ harness: "claude-code", folder: computer.repository }];

@@ -5,7 +5,13 @@ import type { CaptureLog } from "./capture-log.ts";
 import { type Draft, draftOf } from "./draft.ts";
 import type { Fact } from "./harness/fact.ts";
 import type { Positions, SessionNotes } from "./positions.ts";
-import { type AgentProcess, runningAgents, startOf } from "./processes.ts";
+import {
+  type AgentProcess,
+  runningAgents,
+  startOf,
+  type WindowsAgent,
+  windowsAgents,
+} from "./processes.ts";
 
 /** A session whose file grew this lately is alive, whatever else is known. */
 const HEARD_MS = 2 * 60 * 1000;
@@ -25,6 +31,8 @@ export interface LiveSessionsOptions {
   now(): number;
   /** Asks the system which agents run. */
   agents?: () => Promise<AgentProcess[]>;
+  /** The same on Windows. */
+  windowsAgents?: () => Promise<WindowsAgent[]>;
   /** Hears whenever a session shows a sign of life. */
   onLife?: () => void;
 }
@@ -35,6 +43,8 @@ interface LiveSession {
   /** When its process was last seen; only a session that had one can end. */
   runningAt?: number;
   hasEnded?: boolean;
+  /** On Windows: its process was looked for. */
+  isSought?: boolean;
 }
 
 interface NamedProcess {
@@ -165,6 +175,7 @@ export class LiveSessions {
       const live = this.#sessions.get(session);
       if (live && (await startOf(pid, platform)) === start) live.runningAt = now();
     }
+    if (platform === "win32") await this.#nameProcesses();
     const agents = await (this.#options.agents?.() ?? runningAgents(platform, env));
     for (const { harness, folder } of agents) {
       const newest = positions.newestSession(harness, folder);
@@ -175,6 +186,34 @@ export class LiveSessions {
         heardAt: 0,
       };
       this.#sessions.set(newest.session, { ...known, runningAt: now(), hasEnded: false });
+    }
+  }
+
+  /**
+   * Windows takes long to tell which agents run, and does not tell where. So it is asked once for a session
+   * that no hook has named one for: that gets the youngest of its kind that no other session has, or else
+   * the youngest, which has left its last session for this one.
+   */
+  async #nameProcesses(): Promise<void> {
+    const { positions, windowsAgents: findAgents = windowsAgents } = this.#options;
+    const nameless = [...this.#sessions].filter(
+      ([session, { isSought, hasEnded }]) =>
+        !isSought &&
+        !hasEnded &&
+        !this.#processes.has(session) &&
+        positions.notes(session)?.root === session,
+    );
+    if (nameless.length === 0) return;
+    for (const [, live] of nameless) live.isSought = true;
+    const agents = await findAgents().catch(() => []);
+    for (const [session, { repository }] of nameless.reverse()) {
+      const harness = positions.notes(session)?.harness;
+      const ofKind = agents.filter((agent) => agent.harness === harness);
+      const taken = new Map([...this.#processes].map(([other, { pid }]) => [pid, other]));
+      const agent = ofKind.find(({ pid }) => !taken.has(pid)) ?? ofKind[0];
+      if (!agent) continue;
+      this.#processes.delete(taken.get(agent.pid) ?? "");
+      await this.hasProcess(session, repository, agent.pid);
     }
   }
 

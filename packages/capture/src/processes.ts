@@ -5,6 +5,7 @@ import { basename } from "node:path";
 import { promisify } from "node:util";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { isRunning } from "@quillmere/computer/is-running.ts";
+import { windowsProcesses } from "@quillmere/computer/programs/windows-processes.ts";
 
 /** The programs of the agents, by the stamp of their sessions. */
 const PROGRAMS = new Map([
@@ -19,13 +20,30 @@ export interface AgentProcess {
   folder: string;
 }
 
-/** The agents that run on this computer, with the folders they work in. Windows does not tell. */
+/** The agents that run on this computer, with the folders they work in. Windows does not tell these. */
 export async function runningAgents(
   platform: NodeJS.Platform,
   env: Environment,
 ): Promise<AgentProcess[]> {
   if (platform === "linux") return linuxAgents();
   return platform === "darwin" ? macAgents(env) : [];
+}
+
+export interface WindowsAgent {
+  harness: string;
+  pid: number;
+}
+
+/** The agents that run on Windows, the youngest first, without the helpers that bear the name of theirs. */
+export async function windowsAgents(): Promise<WindowsAgent[]> {
+  const processes = await windowsProcesses();
+  const harnessAt = (pid: number) => harnessOf([processes.get(pid)?.name ?? ""]);
+  return [...processes]
+    .sort(([, one], [, other]) => other.began - one.began)
+    .flatMap(([pid, { parent }]) => {
+      const harness = harnessAt(pid);
+      return harness && harnessAt(parent) !== harness ? [{ harness, pid }] : [];
+    });
 }
 
 /** Read in one go: a task for each of some hundred processes would wake the computer that often. */

@@ -1,4 +1,7 @@
-import { type WindowsProcess, windowsProcesses } from "../windows-processes.ts";
+import {
+  type WindowsProcess,
+  windowsProcesses,
+} from "@quillmere/computer/programs/windows-processes.ts";
 import { processAboveShells } from "./agent-process.ts";
 
 /** The agent that runs this hook on Windows. Nothing when the system does not tell in time. */

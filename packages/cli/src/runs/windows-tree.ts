@@ -1,5 +1,8 @@
 import { isRunning } from "@quillmere/computer/is-running.ts";
-import { type WindowsProcess, windowsProcesses } from "../windows-processes.ts";
+import {
+  type WindowsProcess,
+  windowsProcesses,
+} from "@quillmere/computer/programs/windows-processes.ts";
 
 type Processes = ReadonlyMap<number, WindowsProcess>;
 

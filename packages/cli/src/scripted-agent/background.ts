@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { endTree } from "../windows-processes.ts";
+import { endTree } from "@quillmere/computer/programs/windows-processes.ts";
 import { inShell } from "./in-shell.ts";
 import type { Workplace } from "./tools.ts";
 
