@@ -36,9 +36,10 @@ class Start {
     Helper.Run();
   }
 }`;
-/** Mono lacks what lets another program come to the front. Any function of a number will do. */
+/** Mono lacks what sharpens windows and what lets others come to the front. Any such functions will do. */
 const LIBRARIES = `<configuration><dllmap dll="user32.dll" target="libc.so.6">
   <dllentry dll="libc.so.6" name="AllowSetForegroundWindow" target="abs" />
+  <dllentry dll="libc.so.6" name="SetProcessDPIAware" target="getpid" />
 </dllmap></configuration>`;
 
 test.skipIf(!hasMono || !canStartDisplay(process.env))(

@@ -25,6 +25,7 @@ public static class Helper {
   static Dictionary<string, object> shown;
 
   public static void Run() {
+    SetProcessDPIAware(); // else Windows enlarges the menu and the choice of folders, which blurs them
     var window = new Form(); // never seen: it hands the lines over to the thread that draws
     var handle = window.Handle;
     // What one order fails at stops no other, and is no box on the screen.
@@ -171,6 +172,7 @@ public static class Helper {
   }
 
   delegate bool EachWindow(IntPtr window, IntPtr nothing);
+  [DllImport("user32.dll")] static extern bool SetProcessDPIAware();
   [DllImport("user32.dll")] static extern bool EnumWindows(EachWindow each, IntPtr nothing);
   [DllImport("user32.dll")] static extern uint GetWindowThreadProcessId(IntPtr window, out uint process);
   [DllImport("user32.dll")] static extern bool IsWindowVisible(IntPtr window);
