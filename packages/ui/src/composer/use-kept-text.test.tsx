@@ -47,6 +47,6 @@ test.each([
     expect(box().value).toBe("New words");
     fireEvent.change(box(), { target: { value: "Newer words" } });
     act(() => box().blur());
-    expect(save).toHaveBeenCalledExactlyOnceWith("Newer words");
+    expect(save.mock.calls.map(([words]) => words)).toEqual(["Newer words"]);
   },
 );
