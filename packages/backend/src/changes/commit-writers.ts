@@ -129,7 +129,10 @@ function searchWriters(
     const changers = turns.filter((turn) => turn.search === search).map(({ turn }) => turn);
     search.onlyCommitted = onlyCommitted(context, search, [...changers, ...search.writings]);
   }
-  for (const { search, turn, run } of turns) claim(search, turn, run);
+  const runs = turns.flatMap(({ search, turn, run }) => run.map((own) => ({ search, turn, own })));
+  // A turn may go on for long after another agent has written over its files.
+  runs.sort((one, other) => other.own.from - one.own.from);
+  for (const { search, turn, own } of runs) claim(search, turn, [own]);
   for (const { search, turn, unsure, tree } of turns) {
     // What nobody is known to have written is then the work of the session that committed it.
     if (search.commit.isMade && search.onlyCommitted.length === 0) continue;

@@ -44,8 +44,8 @@ export interface TurnLines {
   changed: LinesOfFile[];
   /** What the session's own edits brought. */
   edited: LinesOfFile[];
-  /** What its commands wrote. */
-  run: LinesOfFile[];
+  /** What each of its commands wrote, and since when. */
+  run: (LinesOfFile & { from: number })[];
   /** What changed while commands ran that may have written it by a script. */
   unsure: (LinesOfFile & { commands: string[] })[];
   /** What stood there after the turn, as git names it. */
@@ -91,8 +91,10 @@ export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit
       if (!isFresh || lines.every((line) => edited.includes(line))) continue;
       const calls = possibleCalls(commands(), file, committedAt);
       const placed = { ...file, root: turn.root, starts: folders() };
-      const run = calls.flatMap((call) => call.linesOf(placed, lines, scripts()));
-      if (run.length > 0) found.run.push({ path, lines: run });
+      for (const { from, to, linesOf: linesOfCall } of calls) {
+        const run = linesOfCall(placed, lines, scripts());
+        if (run.length > 0) found.run.push({ path, lines: run, from: from || to });
+      }
       const ran = calls.flatMap((call) => call.text ?? []);
       if (ran.length > 0) found.unsure.push({ path, lines, commands: ran });
     }

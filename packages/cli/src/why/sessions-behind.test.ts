@@ -610,6 +610,17 @@ const CASES: Case[] = [
     behind: { HEAD: ["one", "two"], "seas.txt:1": ["one"], "boats.txt:1": ["two"] },
   },
   {
+    what: "what a command of an agent wrote over a file of another, which works on",
+    work: async (desk, one, two) => {
+      const turn = two.turn(shell(`echo 'calm sea' > seas.txt; ${WAIT}`));
+      await vi.waitUntil(() => existsSync(join(desk.folder, ".git/waits")));
+      await one.turn([...shell("echo 'rough sea' > seas.txt"), ...commits()]);
+      desk.write(".git/goes", "");
+      await turn;
+    },
+    behind: { HEAD: ["one"], "seas.txt:1": ["one"] },
+  },
+  {
     what: "the lines of an agent's commit with one of the person's",
     work: async (desk, one) => {
       desk.write("tides.txt", HIGH);
