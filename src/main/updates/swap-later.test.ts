@@ -11,11 +11,18 @@ import {
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
-import { eventually } from "@quillmere/desktop-host/test-wait.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { preparedParts, removePrepared, swapArguments } from "./swap-later.ts";
 
 const AT_LOG_ON = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\RunOnce";
+
+const ENDS_AFTER_A_MOVE = `
+const fs = require("node:fs");
+const { renameSync } = fs;
+fs.renameSync = (...names) => {
+  renameSync(...names);
+  process.exit();
+};`;
 
 const onWindows = test.skipIf(process.platform !== "win32");
 
@@ -33,11 +40,10 @@ onWindows(
     mkdirSync(folder);
     writeFileSync(path.join(folder, "build"), "old");
     mkdirSync(path.dirname(previous));
-    // Without a new build it tries for a second.
-    const swapping = spawn(process.execPath, swapArguments(folder, path.dirname(previous), []));
-    await eventually(() => expect(existsSync(previous)).toBe(true));
-    swapping.kill();
-    await once(swapping, "exit");
+    const ending = path.join(around, "ending.cjs");
+    writeFileSync(ending, ENDS_AFTER_A_MOVE);
+    const swap = swapArguments(folder, path.dirname(previous), []);
+    execFileSync(process.execPath, ["--require", ending, ...swap]);
     expect(existsSync(folder)).toBe(false);
     const noted = String(execFileSync("reg.exe", ["query", AT_LOG_ON, "/v", "Quillmere"]));
     execSync(/REG_SZ\s+cmd \/c (.*)\r/.exec(noted)?.[1] ?? "");
