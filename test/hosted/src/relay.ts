@@ -21,6 +21,11 @@ const LOOK_MS = 250;
 /** Far beyond any frame: such a connection is cut without a word. */
 const MOST_BYTES = 4 * RELAY_MAX_BODY_CHARS;
 
+interface HeldMessage {
+  to: string;
+  deliver(): void;
+}
+
 export interface RelayOptions extends RelayTeamsOptions {
   directory: Directory;
   issuer: Issuer;
@@ -42,7 +47,7 @@ export class Relay implements RelayDesk {
   readonly #told = new Map<Workspace, number>();
   readonly #looks: NodeJS.Timeout;
   /** What waits for sleeping devices. */
-  #held: (() => void)[] | undefined;
+  #held: HeldMessage[] | undefined;
 
   constructor(options: RelayOptions) {
     this.#options = options;
@@ -61,14 +66,14 @@ export class Relay implements RelayDesk {
   }
 
   /** Every device sleeps: it is still seated, and hears what it is sent once it wakes. */
-  fallAsleep(): { held(): number; wake(): void } {
-    const held: (() => void)[] = [];
+  fallAsleep(): { heldFor(device: string): number; wake(): void } {
+    const held: HeldMessage[] = [];
     this.#held = held;
     return {
-      held: () => held.length,
+      heldFor: (device) => held.filter(({ to }) => to === device).length,
       wake: () => {
         this.#held = undefined;
-        for (const deliver of held) deliver();
+        for (const { deliver } of held) deliver();
       },
     };
   }
@@ -144,7 +149,7 @@ export class Relay implements RelayDesk {
     }
     if (!seat) return { t: "undeliverable", id, to, reason: "offline" };
     const deliver = () => seat.tell({ t: "deliver", envelope });
-    if (this.#held) this.#held.push(deliver);
+    if (this.#held) this.#held.push({ to, deliver });
     else deliver();
     return { t: "accepted", id };
   }

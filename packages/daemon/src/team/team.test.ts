@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join as pathOf } from "node:path";
 import { createApiClient } from "@quillmere/api-client/client.ts";
 import { localTeamCall, type TeamActions } from "@quillmere/api-client/daemon-actions.ts";
-import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
+import { readRelayDevice, registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
 import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { LOCAL_API_URL, localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
@@ -61,6 +61,7 @@ async function newComputer(
   const workspace = isTeams ? team : identity;
   return {
     principalId: team.principalId,
+    device: readRelayDevice(env)?.deviceId ?? "",
     share: (isOn: boolean) => saveSharingAnswer(root, isOn, env, Date.now),
     ask: <Name extends keyof TeamActions>(action: Name, body: TeamActions[Name]["body"]) =>
       localTeamCall(action, body, { env, workspace: orgId }),
@@ -246,10 +247,13 @@ test("what a sleeping computer is told twice stands in its session once", async 
   const sessionId = await ana.work("Dredging");
   await ana.ask("invite", { sessionId, who: "ben" });
   expect(await join(sessionId)).toMatchObject({ canSteer: true });
+  // What her computer tells at first is heard before it sleeps.
+  const heard = async () => (await watching(sessionId)).watches[0]?.events;
+  await vi.waitFor(async () => expect(await heard()).toHaveLength(2), PATIENCE);
   const sleep = service.relay?.fallAsleep();
   const steer = () => ben.ask("steer", { sessionId, text: "Mind the cable." });
   const said = Promise.all([steer(), steer()]);
-  await vi.waitFor(() => expect(sleep?.held()).toBeGreaterThanOrEqual(2), PATIENCE);
+  await vi.waitFor(() => expect(sleep?.heldFor(ana.device)).toBeGreaterThanOrEqual(2), PATIENCE);
   sleep?.wake();
   const [first, second] = await said;
   expect(second).toEqual(first);
