@@ -16,7 +16,8 @@ const NOBODY: readonly TeammateLiveRow[] = [];
 /** The workspace's sessions, with `hasTeammates` also those that only teammates' computers hold. */
 export function useTeamSessions(hasTeammates: boolean) {
   const { sessions: own } = useSessions();
-  const { view } = useTeammatesLive(hasTeammates && hearsTeammates(useShell()));
+  const canHear = hearsTeammates(useShell());
+  const { view } = useTeammatesLive(hasTeammates && canHear);
   const live = view.off === null ? view.sessions : NOBODY;
   const published = usePublishedSessions(hasTeammates).view.sessions;
   return useMemo(() => withTeammates(own, live, published), [own, live, published]);
