@@ -75,11 +75,8 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
   useEffect(() => {
     if (doing && live === false) refresh();
   }, [doing, live, refresh]);
-  const { facts, isReading, changes, changesReadAt, reloadFacts } = useSessionFacts(
-    head,
-    view,
-    loading,
-  );
+  const { facts, isReading, areResultsToCome, changes, changesReadAt, reloadFacts } =
+    useSessionFacts(head, view, loading);
   // Whether a message would wake the agent shows only once its run is over.
   useReloadAfter(view.status, reloadHead);
 
@@ -162,6 +159,7 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
           page={{
             runState: standing.runState,
             isReading,
+            isTopToCome: areResultsToCome,
             pillLabel: continuedOnLine({ ...session?.attributes }) ?? RUN_LABEL[standing.runState],
             ...peopleIn(head, people, nameOf),
             reach: standing.reach,
@@ -193,7 +191,8 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
             }),
           }}
           top={(jump, showChanges) =>
-            facts && (
+            facts &&
+            !areResultsToCome && (
               <ProducedSoFar
                 facts={facts}
                 changes={changes}

@@ -27,10 +27,13 @@ export function useSessionFacts(head: SessionHead, view: ConversationViewModel, 
   useReloadAfter(standing, detail.reload);
   useReloadAfter(standing, changes.reload);
   const { readAt: changesReadAt = 0 } = changes.reading;
+  const isReading = entityId !== null && !detail.data && !detail.failure;
   return {
     facts: detail.data,
     /** The facts are still to come. */
-    isReading: entityId !== null && !detail.data && !detail.failure,
+    isReading,
+    /** So is what the session brought. */
+    areResultsToCome: isReading || (!changes.data && !changes.failure),
     changes: changes.data,
     changesReadAt,
     reloadFacts: detail.reload,

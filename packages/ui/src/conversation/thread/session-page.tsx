@@ -9,12 +9,14 @@ import type { ReachFacts } from "../steering/composer-target.ts";
 import { useStops } from "../steering/use-stops.ts";
 import { type ConversationProps, isWorkingIn } from "./conversation-props.ts";
 import styles from "./conversation-view.module.css";
+import { EmptyConversation } from "./empty-conversation.tsx";
 import { PageComposer } from "./page-composer.tsx";
 import { PageHeader } from "./page-header.tsx";
 import type { StreamState } from "./page-views.ts";
 import { SessionTabsBar } from "./session-tabs-bar.tsx";
 import { SessionThread } from "./session-thread.tsx";
 import { useForkQuestion } from "./use-fork-question.tsx";
+import { useHeldThread } from "./use-held-thread.ts";
 import { usePageTabs } from "./use-page-tabs.ts";
 import { useThreadPlace } from "./use-thread-place.ts";
 
@@ -23,6 +25,8 @@ export interface SessionPageFacts {
   runState: RunState;
   pillLabel: string;
   isReading?: boolean;
+  /** What stands above the thread is not known yet. */
+  isTopToCome?: boolean;
   starter?: SessionPerson | null;
   others?: readonly SessionPerson[];
   sharing?: ReactNode;
@@ -56,6 +60,7 @@ export function SessionPage({ page, rail, outcome, emptyNote, ...session }: Sess
 
   const isLive = isWorkingIn(view) || view.status === "background";
   const isOpening = session.loading === true && view.items.length === 0;
+  const isHeld = useHeldThread(session, page.isTopToCome === true);
   const toggleRail = () => {
     setRailOpen(!isRailOpen);
     writeRailOpen(!isRailOpen);
@@ -97,7 +102,8 @@ export function SessionPage({ page, rail, outcome, emptyNote, ...session }: Sess
               live={isLive}
             />
             <div className={styles.stage}>
-              <div className={styles.thread} data-hidden={!isShown}>
+              {isShown && isHeld && <EmptyConversation status={view.status} loading />}
+              <div className={styles.thread} data-hidden={!isShown || isHeld}>
                 <SessionThread
                   conversation={session}
                   place={place}
