@@ -1,5 +1,6 @@
 import type { Recap } from "@quillmere/schema/procedures/memory.ts";
 import type { ReactNode } from "react";
+import { InOnePiece } from "../screen/in-one-piece.tsx";
 import { useListKeys, useScrollFocused } from "../screen/list-keys.ts";
 import type { AskEntry } from "../sessions/needs-you.ts";
 import type { SidebarSession } from "../sessions/sidebar-session.ts";
@@ -18,6 +19,8 @@ export interface HomeListsProps
   extends Omit<NeedsYouSectionProps, "rows" | "onOpenAsk">,
     Omit<ActivitySectionProps, "title" | "rows" | "count" | "empty">,
     Omit<IssuesSectionProps, "rows" | "count"> {
+  /** Some of it was not read yet. */
+  isWaiting: boolean;
   running: readonly SidebarSession[];
   done: readonly SidebarSession[];
   issues: readonly MyIssue[];
@@ -31,7 +34,7 @@ export interface HomeListsProps
  * on with the next one.
  */
 export function HomeLists(props: HomeListsProps) {
-  const { banner, recap, scope, onOpenSession, onOpenIssue } = props;
+  const { isWaiting, banner, recap, scope, onOpenSession, onOpenIssue } = props;
   const { page, isRead } = useStillPage();
   const needsYou = usePlaces(props.needsYou, needsYouId, isRead);
   const running = usePlaces(props.running, runningId, isRead);
@@ -61,28 +64,30 @@ export function HomeLists(props: HomeListsProps) {
     <FocusedRowContext value={focusedId}>
       <div ref={page} className={styles.page}>
         <div className={styles.column}>
-          {banner}
-          {recap && recap.memoriesUsed + recap.sessionsSaved > 0 && <WeekRecap recap={recap} />}
-          <NeedsYouSection {...props} rows={needsYou} onOpenAsk={openAsk} onAnswer={answer} />
-          <ActivitySection
-            {...props}
-            title="Running"
-            rows={running}
-            count={props.running.length}
-            empty={
-              scope === "team"
-                ? "No agent on the team is working right now."
-                : "None of your agents are working right now."
-            }
-          />
-          <ActivitySection
-            {...props}
-            title="Done"
-            rows={done}
-            count={props.done.length}
-            empty="Nothing finished in the last day."
-          />
-          <IssuesSection {...props} rows={issues} count={props.issues.length} />
+          <InOnePiece isWaiting={isWaiting}>
+            {banner}
+            {recap && recap.memoriesUsed + recap.sessionsSaved > 0 && <WeekRecap recap={recap} />}
+            <NeedsYouSection {...props} rows={needsYou} onOpenAsk={openAsk} onAnswer={answer} />
+            <ActivitySection
+              {...props}
+              title="Running"
+              rows={running}
+              count={props.running.length}
+              empty={
+                scope === "team"
+                  ? "No agent on the team is working right now."
+                  : "None of your agents are working right now."
+              }
+            />
+            <ActivitySection
+              {...props}
+              title="Done"
+              rows={done}
+              count={props.done.length}
+              empty="Nothing finished in the last day."
+            />
+            <IssuesSection {...props} rows={issues} count={props.issues.length} />
+          </InOnePiece>
         </div>
       </div>
     </FocusedRowContext>

@@ -6,8 +6,6 @@ import type { Scope } from "./home-model.ts";
 import styles from "./home-screen.module.css";
 
 export interface HomeScreenProps extends HomeListsProps {
-  /** Its reads began a moment ago: it shows nothing yet, so that it opens in one piece. */
-  isOpening: boolean;
   onScopeChange: (scope: Scope) => void;
   /** Why nothing at all is there, and what the button says. */
   outage?: { message: string; action: string };
@@ -25,7 +23,7 @@ const OUT_OF_REACH = {
 
 /** What needs the reader, what their agents do, what is done, and their issues. */
 export function HomeScreen(props: HomeScreenProps) {
-  const { isOpening, sections, needsYou, issues, scope, onScopeChange } = props;
+  const { sections, needsYou, issues, scope, onScopeChange } = props;
   const { outage = OUT_OF_REACH, onRetry } = props;
   const failed = sections.needsYou === "error" && sections.issues === "error";
   return (
@@ -39,7 +37,7 @@ export function HomeScreen(props: HomeScreenProps) {
           <SecondaryButton onClick={onRetry}>{outage.action}</SecondaryButton>
         </div>
       ) : (
-        !isOpening && <HomeLists {...props} />
+        <HomeLists {...props} />
       )}
     </div>
   );

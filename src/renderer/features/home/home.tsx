@@ -25,7 +25,6 @@ import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-cont
 import { useAnswerWaiting } from "./answer-waiting.ts";
 import { HomeBanner } from "./home-banner.tsx";
 import { useFirstSession } from "./use-first-session.ts";
-import { useOpening } from "./use-opening.ts";
 import { usePermissions } from "./use-permissions.ts";
 
 const REFRESH_MS = 30_000;
@@ -86,7 +85,7 @@ export default function Home() {
   };
   return (
     <HomeScreen
-      isOpening={useOpening(statusOf(status, asksStatus, ...Object.values(reads)) === "loading")}
+      isWaiting={statusOf(status, asksStatus, ...Object.values(reads)) === "loading"}
       sections={sections}
       needsYou={needsYou}
       running={runningSessions(all, scope)}

@@ -1,5 +1,5 @@
 import type { AttentionPermission } from "@quillmere/schema/attention.ts";
-import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from "react";
 import { useSessions, useSharedSessionsController } from "../../sessions/sessions.ts";
 import { useWaitingPermissions } from "../../sessions/waiting-permissions.ts";
 
@@ -22,11 +22,12 @@ export function usePermissions(): ReadonlyMap<string, AttentionPermission> {
     () => isNews() || [...permissions.keys()].some((id) => !asked.has(id) && waiting.has(id)),
   );
   const isLoading = status === "loading";
-  useEffect(() => {
+  // Before the page is painted: a row would grow by its question.
+  useLayoutEffect(() => {
     if (isLoading) return;
+    if (!areSessionsBehind()) return setPermissions(asked);
     let isWanted = true;
-    const read = areSessionsBehind() ? refresh() : Promise.resolve();
-    void read.then(() => {
+    void refresh().then(() => {
       if (isWanted) setPermissions(asked);
     });
     return () => {

@@ -1,6 +1,7 @@
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { HeadedPage } from "@quillmere/ui/screen/headed-page.tsx";
+import { InOnePiece } from "@quillmere/ui/screen/in-one-piece.tsx";
 import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
@@ -65,52 +66,54 @@ export default function PeopleScreen() {
       }
     >
       <div className={styles.column}>
-        {backend === "local" ? (
-          <SettingsSectionBlock title="Your team">
-            <LocalTeamBlock />
-          </SettingsSectionBlock>
-        ) : (
-          <HostedTeamBlock team={team} onChange={() => void read.reload()} />
-        )}
-        <PeopleSetup />
-        <ScreenData
-          from={read}
-          testId="people"
-          what="Could not load people."
-          empty={() =>
-            people.length + pending.length > 0
-              ? undefined
-              : {
-                  sentence: "No members yet. People you invite appear here as soon as they join.",
-                }
-          }
-        >
-          {() => (
-            <>
-              {members.length + pending.length > 0 && (
-                <SettingsRows>
-                  <SettingsPeopleRows
-                    people={members}
-                    focusedId={focusedId}
-                    statusOf={(id) => statuses.get(id)}
-                  />
-                  <SettingsPendingRows rows={pending} />
-                </SettingsRows>
-              )}
-              {others.length > 0 && (
-                <SettingsSectionBlock title="Not in the team">
+        <InOnePiece isWaiting={!read.data && !read.failure}>
+          {backend === "local" ? (
+            <SettingsSectionBlock title="Your team">
+              <LocalTeamBlock />
+            </SettingsSectionBlock>
+          ) : (
+            <HostedTeamBlock team={team} onChange={() => void read.reload()} />
+          )}
+          <PeopleSetup />
+          <ScreenData
+            from={read}
+            testId="people"
+            what="Could not load people."
+            empty={() =>
+              people.length + pending.length > 0
+                ? undefined
+                : {
+                    sentence: "No members yet. People you invite appear here as soon as they join.",
+                  }
+            }
+          >
+            {() => (
+              <>
+                {members.length + pending.length > 0 && (
                   <SettingsRows>
                     <SettingsPeopleRows
-                      people={others}
+                      people={members}
                       focusedId={focusedId}
-                      noteOf={notInTeamNote}
+                      statusOf={(id) => statuses.get(id)}
                     />
+                    <SettingsPendingRows rows={pending} />
                   </SettingsRows>
-                </SettingsSectionBlock>
-              )}
-            </>
-          )}
-        </ScreenData>
+                )}
+                {others.length > 0 && (
+                  <SettingsSectionBlock title="Not in the team">
+                    <SettingsRows>
+                      <SettingsPeopleRows
+                        people={others}
+                        focusedId={focusedId}
+                        noteOf={notInTeamNote}
+                      />
+                    </SettingsRows>
+                  </SettingsSectionBlock>
+                )}
+              </>
+            )}
+          </ScreenData>
+        </InOnePiece>
       </div>
     </HeadedPage>
   );

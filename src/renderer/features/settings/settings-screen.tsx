@@ -1,5 +1,6 @@
 import type { SettingsSection } from "@quillmere/schema/settings-sections.ts";
 import { LiveReadsProvider } from "@quillmere/ui/live/use-screen-data.tsx";
+import { InOnePiece } from "@quillmere/ui/screen/in-one-piece.tsx";
 import { SettingsFrame } from "@quillmere/ui/settings/settings-frame.tsx";
 import type { ComponentType } from "react";
 import { useNavigate, useRoute, useShell, useTabTitle } from "../../shell/shell-context.ts";
@@ -41,7 +42,9 @@ export default function SettingsScreen() {
         current={current}
         onSelect={(section) => navigate({ kind: "settings", section }, { replace: true })}
       >
-        <Body key={current} />
+        <InOnePiece key={current}>
+          <Body />
+        </InOnePiece>
       </SettingsFrame>
     </LiveReadsProvider>
   );

@@ -150,6 +150,7 @@ test("writes of another account are sent only after a yes, and a refusal stays w
   });
   const send = () => fireEvent.click(screen.getByRole("button", { name: "Send as me" }));
   await screen.findByText("12 writes are waiting for Ben to sign in on this Mac.");
+  await screen.findByRole("button", { name: "Send as me" });
   send();
   expect(screen.getByText(/^Send all 12 as Ada Moreno\?/)).toBeTruthy();
   expect(sent).toEqual([]);
@@ -218,7 +219,7 @@ test("on a hosted workspace a repository is added to the one on show", async () 
   expect(await screen.findByText(/Those that you add here save to Docks\./)).toBeTruthy();
   // The workspace's people see it, so it does not read as "Not shared".
   expect(await screen.findByText("/crane")).toBeTruthy();
-  fireEvent.click(screen.getByRole("button", { name: "Add another repository" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Add another repository" }));
   fireEvent.click(await screen.findByRole("button", { name: "Save sessions here" }));
   expect(await screen.findByText("Saving is on in pier.")).toBeTruthy();
   const repositories = [{ path: "/pier", share: null, workspace: "org_2" }];
@@ -275,7 +276,7 @@ test.each([
     },
   });
   fireEvent.click(await screen.findByLabelText("pier saves to Harbour"));
-  fireEvent.click(screen.getByRole("button", { name: "Switch and add" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Switch and add" }));
   if (example.leaves) act(() => background.sendRoute({ kind: "inbox" }));
   await act(async () => isTicked.resolve());
   const shown = () => screen.queryByText(example.stays) ?? screen.queryByTestId(example.stays);
