@@ -36,8 +36,8 @@ export const WendrelAnswer = memo(function WendrelAnswer(props: WendrelAnswerPro
           <b>Wendrel</b>
           {!streaming && <ActivitySummary steps={steps} />}
           {budget && <span className={styles.budget}>{budgetLine(budget)}</span>}
+          {isWorking && <ActivityLive steps={steps} />}
         </header>
-        {isWorking && <ActivityLive steps={steps} />}
         <Cited replyId={id} text={text} refs={refs} isStreaming={streaming}>
           {error && (
             <p role="alert" className={styles.error}>

@@ -48,8 +48,7 @@ export interface WendrelSurfaceProps extends Pick<WendrelHeaderProps, "hint" | "
   available: boolean;
   /** Why no run goes to the cloud. */
   cloudNotice?: string;
-  /** Questions to begin with. */
-  /** Left out until they are known. */
+  /** Questions to begin with. Left out until they are known. */
   suggestions?: readonly string[];
   headerActions?: ReactNode;
   /** Leads to where the person gives the assistant a key of their own. */
