@@ -9,7 +9,24 @@
 #include <stdio.h>
 #include <stdlib.h>
 
-/* Id, parent, start and name of each process. */
+static char out[98304];
+
+/* Writes the command line of a process to `out`, and answers its length. */
+static int command(DWORD id) {
+  static wchar_t line[32768];
+  PROCESS_BASIC_INFORMATION facts;
+  char *parameters = 0;
+  UNICODE_STRING where = {0};
+  HANDLE process = OpenProcess(PROCESS_QUERY_INFORMATION | PROCESS_VM_READ, 0, id);
+  if (!process || NtQueryInformationProcess(process, ProcessBasicInformation, &facts, sizeof facts, 0)) return 0;
+  ReadProcessMemory(process, (char *)facts.PebBaseAddress + 0x20, &parameters, 8, 0);
+  ReadProcessMemory(process, parameters + 0x70, &where, sizeof where, 0);
+  ReadProcessMemory(process, where.Buffer, line, where.Length, 0);
+  CloseHandle(process);
+  return WideCharToMultiByte(CP_UTF8, 0, line, where.Length / 2, out, sizeof out, 0, 0);
+}
+
+/* Id, parent, start and name of each process, and the command line of Node programs, in ASCII. */
 static int list(void) {
   PROCESSENTRY32W one = {sizeof one};
   HANDLE all = CreateToolhelp32Snapshot(TH32CS_SNAPPROCESS, 0);
@@ -17,8 +34,10 @@ static int list(void) {
     unsigned long long began = 0, other;
     HANDLE process = OpenProcess(PROCESS_QUERY_INFORMATION, 0, one.th32ProcessID);
     GetProcessTimes(process, (FILETIME *)&began, (FILETIME *)&other, (FILETIME *)&other, (FILETIME *)&other);
-    printf("%lu %lu %I64u %ls\r\n", one.th32ProcessID, one.th32ParentProcessID, began, one.szExeFile);
     CloseHandle(process);
+    int length = wcsicmp(one.szExeFile, L"node.exe") ? 0 : command(one.th32ProcessID);
+    for (int i = 0; i < length; i++) if (out[i] < ' ' || out[i] > '~') out[i] = '?';
+    printf("%lu %lu %I64u %ls|%.*s\r\n", one.th32ProcessID, one.th32ParentProcessID, began, one.szExeFile, length, out);
   }
   return 0;
 }
@@ -61,8 +80,6 @@ static int texts(int size, int bytes, int text) {
 }
 
 int wmain(int count, wchar_t **words) {
-  static wchar_t line[32768];
-  static char out[98304];
   const wchar_t *asked = wcsstr(words[count - 1], L"ProcessId = ");
   const wchar_t *all = wcsstr(words[count - 1], L"[ProcessTexts]::Write(");
   int size, bytes, text;
@@ -70,14 +87,6 @@ int wmain(int count, wchar_t **words) {
   if (wcsstr(words[count - 1], L"Get-CimInstance Win32_Process -Property")) return list();
   if (!asked && wcsncmp(words[count - 1], L"sleep ", 6) == 0) return Sleep(_wtoi(words[count - 1] + 6) * 1000), 0;
   if (!asked) return run(words[count - 1]);
-  PROCESS_BASIC_INFORMATION facts;
-  char *parameters = 0;
-  UNICODE_STRING where = {0};
-  HANDLE process = OpenProcess(PROCESS_QUERY_INFORMATION | PROCESS_VM_READ, 0, _wtoi(asked + 12));
-  if (!process || NtQueryInformationProcess(process, ProcessBasicInformation, &facts, sizeof facts, 0)) return 0;
-  ReadProcessMemory(process, (char *)facts.PebBaseAddress + 0x20, &parameters, 8, 0);
-  ReadProcessMemory(process, parameters + 0x70, &where, sizeof where, 0);
-  ReadProcessMemory(process, where.Buffer, line, where.Length, 0);
-  fwrite(out, 1, WideCharToMultiByte(CP_UTF8, 0, line, where.Length / 2, out, sizeof out, 0, 0), stdout);
+  fwrite(out, 1, command(_wtoi(asked + 12)), stdout);
   return 0;
 }

@@ -5,7 +5,10 @@ import { basename } from "node:path";
 import { promisify } from "node:util";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { isRunning } from "@quillmere/computer/is-running.ts";
-import { windowsProcesses } from "@quillmere/computer/programs/windows-processes.ts";
+import {
+  type WindowsProcess,
+  windowsProcesses,
+} from "@quillmere/computer/programs/windows-processes.ts";
 
 /** The programs of the agents, by the stamp of their sessions. */
 const PROGRAMS = new Map([
@@ -14,6 +17,9 @@ const PROGRAMS = new Map([
   ["gemini", "gemini"],
   ["opencode", "opencode"],
 ]);
+/** Node with a script of Gemini CLI, which has no program of its own on Windows. */
+const GEMINI_COMMAND =
+  /^(?:"[^"]*"|\S+)(?: +-\S+)* +(?:"[^"]*|\S*)[\\/]@google[\\/]gemini-cli[\\/]/;
 
 export interface AgentProcess {
   harness: string;
@@ -34,10 +40,17 @@ export interface WindowsAgent {
   pid: number;
 }
 
-/** The agents that run on Windows, the youngest first, without the helpers that bear the name of theirs. */
+/** The agents that run on Windows. */
 export async function windowsAgents(): Promise<WindowsAgent[]> {
-  const processes = await windowsProcesses();
-  const harnessAt = (pid: number) => harnessOf([processes.get(pid)?.name ?? ""]);
+  return agentsAmong(await windowsProcesses());
+}
+
+/** The youngest first, without the helpers that bear the name of theirs. */
+export function agentsAmong(processes: ReadonlyMap<number, WindowsProcess>): WindowsAgent[] {
+  const harnessAt = (pid: number) => {
+    const { name = "", command = "" } = processes.get(pid) ?? {};
+    return GEMINI_COMMAND.test(command) ? "gemini" : harnessOf([name]);
+  };
   return [...processes]
     .sort(([, one], [, other]) => other.began - one.began)
     .flatMap(([pid, { parent }]) => {

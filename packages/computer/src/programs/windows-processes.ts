@@ -3,11 +3,20 @@ import { promisify } from "node:util";
 
 /** PowerShell takes up to some seconds to start, and an agent ends its hook after five. */
 const PATIENCE_MS = 3_500;
-const LIST = `Get-CimInstance Win32_Process -Property ProcessId,ParentProcessId,CreationDate,Name |
-ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) $($_.CreationDate.Ticks) $($_.Name)" }`;
+/**
+ * A command line may have line breaks, and signs that old code pages write as such: all but ASCII becomes "?".
+ * `Write-Host` never breaks a long line.
+ */
+const LIST = `Get-CimInstance Win32_Process -Property ProcessId,ParentProcessId,CreationDate,Name,CommandLine |
+ForEach-Object {
+  $command = if ($_.Name -eq 'node.exe') { $_.CommandLine }
+  "$($_.ProcessId) $($_.ParentProcessId) $($_.CreationDate.Ticks) $($_.Name)|$command" -replace '[^ -~]', '?'
+} | Write-Host`;
 
 export interface WindowsProcess {
   name: string;
+  /** The command line of a Node program; empty for others. */
+  command: string;
   /** The process that started it, which may have ended since. */
   parent: number;
   /** Grows with time. Windows gives the id of a process that has ended to another one. */
@@ -25,13 +34,13 @@ export async function windowsProcesses(): Promise<Map<number, WindowsProcess>> {
   return processesIn(stdout);
 }
 
-/** `list` has a line for each process: its id, its parent's, when it began, its name. */
+/** `list` has a line for each process: its id, its parent's, when it began, and its name|command line. */
 export function processesIn(list: string): Map<number, WindowsProcess> {
-  const lines = list.matchAll(/^(\d+) (\d+) (\d*) (.*?)\r?$/gm);
+  const lines = list.matchAll(/^(\d+) (\d+) (\d*) (.*?)\|(.*?)\r?$/gm);
   return new Map(
-    [...lines].map(([, id, parent, began, name = ""]) => [
+    [...lines].map(([, id, parent, began, name = "", command = ""]) => [
       Number(id),
-      { name, parent: Number(parent), began: Number(began) },
+      { name, command, parent: Number(parent), began: Number(began) },
     ]),
   );
 }
