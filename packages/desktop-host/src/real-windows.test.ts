@@ -349,7 +349,7 @@ test.skipIf(!canStartDisplay(env))(
       const answer = await call.call(this, source, ...values);
       const [id, change] = values;
       if (JSON.stringify(change) === `{"state":"normal"}`)
-        await call.call(this, source, id, { width: 800, height: 500 });
+        await call.call(this, source, id, { left: 0, top: 0, width: 800, height: 500 });
       return answer;
     });
     const window = await host.openWindow({ width: 900, height: 600 });
