@@ -1,9 +1,11 @@
-import { useEffect, useState } from "react";
+import { useLayoutEffect, useState } from "react";
 import type { ConversationProps } from "./conversation-props.ts";
 
 /** A thread of so many items may be shorter than the view: what comes above it later pushes it down. */
 const SHORT_ITEMS = 20;
 const PATIENCE_MS = 2_000;
+/** The list measures a new row in its next frames, and only then makes room for it. */
+const MEASURED_MS = 50;
 
 /** Whether a short thread waits a moment for what stands above it. */
 export function useHeldThread(
@@ -12,11 +14,11 @@ export function useHeldThread(
 ): boolean {
   const { length } = view.items;
   const isWaiting = isTopToCome && !hasOlder && length > 0 && length <= SHORT_ITEMS;
-  const [isOver, setOver] = useState(false);
-  useEffect(() => {
-    if (!isWaiting) return;
-    const timer = setTimeout(() => setOver(true), PATIENCE_MS);
+  const [isHeld, setHeld] = useState(false);
+  useLayoutEffect(() => {
+    if (isWaiting) setHeld(true);
+    const timer = setTimeout(() => setHeld(false), isWaiting ? PATIENCE_MS : MEASURED_MS);
     return () => clearTimeout(timer);
   }, [isWaiting]);
-  return isWaiting && !isOver;
+  return isHeld;
 }
