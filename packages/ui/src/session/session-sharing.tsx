@@ -36,6 +36,14 @@ export interface SessionSharingProps {
   send: (change: SharingChange) => Promise<SharingAnswer>;
 }
 
+/** Keeps the button's room until it is known who can see the session: the header might wrap later. */
+export const SharingToCome = () => (
+  <SecondaryButton disabled className={styles.toCome}>
+    <Users size={14} aria-hidden />
+    {SCOPE_LABEL.workspace}
+  </SecondaryButton>
+);
+
 /** Who can see a session, and the way to change it. It never shows what the backend does not hold. */
 export function SessionSharing({ told, people, mePrincipalId, send }: SessionSharingProps) {
   const [view, setView] = useState(told);

@@ -6,7 +6,7 @@ import { AttachToIssue } from "@quillmere/ui/session/attach-to-issue.tsx";
 import type { NamedSession, SessionLink } from "@quillmere/ui/session/context.tsx";
 import type { SessionDetailsRailProps } from "@quillmere/ui/session/details-rail.tsx";
 import { SessionDocs } from "@quillmere/ui/session/session-docs.tsx";
-import { SessionSharing } from "@quillmere/ui/session/session-sharing.tsx";
+import { SessionSharing, SharingToCome } from "@quillmere/ui/session/session-sharing.tsx";
 import { type ReactNode, useCallback, useMemo } from "react";
 import { hrefFor } from "../../../shared/routes.ts";
 import { useApi, useNavigate, useShell } from "../../shell/shell-context.ts";
@@ -77,20 +77,23 @@ export function useSessionSide(
   };
 
   return {
-    sharing: extras?.sharing !== undefined && (
-      <SessionSharing
-        told={extras.sharing}
-        people={extras.people.map(({ id, kind, displayName }) => {
-          return { principalId: id, kind, name: displayName };
-        })}
-        mePrincipalId={meId}
-        send={async (change) => {
-          const answer = await writeSharing(change);
-          void reload();
-          return answer;
-        }}
-      />
-    ),
+    sharing:
+      extras?.sharing === undefined ? (
+        canShare && !extras && <SharingToCome />
+      ) : (
+        <SessionSharing
+          told={extras.sharing}
+          people={extras.people.map(({ id, kind, displayName }) => {
+            return { principalId: id, kind, name: displayName };
+          })}
+          mePrincipalId={meId}
+          send={async (change) => {
+            const answer = await writeSharing(change);
+            void reload();
+            return answer;
+          }}
+        />
+      ),
     rail: {
       attach: extras && <AttachToIssue targets={extras.attachTargets} onAttach={attach} />,
       docs: (
