@@ -49,6 +49,27 @@ test.each([
   }
 });
 
+test.each([
+  ["2 ", "1. "],
+  ["> ", "# "],
+  ["\n- lime\n- melon", "\n\nPlum\n\nNut"],
+])("two who type %j and %j at one place lose and gain no letter", (...typed) => {
+  for (let seed = 1; seed <= 100; seed++) {
+    const random = chance(seed * 7919);
+    const { writers, settle } = openSessions("1. 2. three");
+    const left = new Map(writers.map((writer, index) => [writer, [...(typed[index] ?? "")]]));
+    while ([...left.values()].some(({ length }) => length > 0)) {
+      const writer = pick(random, writers);
+      const what = pick(random, ["write", "send", "hear"]);
+      if (what === "write") writer.write(left.get(writer)?.shift() ?? "");
+      else if (what === "send") writer.send();
+      else writer.hear();
+    }
+    const letters = [...`1. 2. three${typed.join("")}`].toSorted();
+    expect([...(settle()[0] ?? "")].toSorted(), `seed ${seed}`).toEqual(letters);
+  }
+});
+
 const DOCS = [
   NUMBERED,
   "- one\n- two\n  - three\n  - four\n- five",

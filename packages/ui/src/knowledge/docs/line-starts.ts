@@ -2,6 +2,7 @@ import {
   apply,
   compose,
   fromDiff,
+  invert,
   type TextOp,
   transformPosition,
 } from "@quillmere/changes/text-operations.ts";
@@ -23,6 +24,8 @@ const LOST_ITEM =
  * it one. `mine`, `theirs` and, for both, `merged` change the same `text`; answers what to change after `merged`.
  */
 export function mendLineStarts(text: string, mine: TextOp, theirs: TextOp, merged: TextOp): TextOp {
+  // What people only add stands side by side, whole.
+  if (!takesAway(text, mine) && !takesAway(text, theirs)) return [];
   const [one, other] = [stretchOf(mine), stretchOf(theirs)];
   const [from, to] = [Math.max(one.start, other.start), Math.min(one.end, other.end)];
   if (text.slice(to, from).includes("\n")) return [];
@@ -35,12 +38,8 @@ export function mendLineStarts(text: string, mine: TextOp, theirs: TextOp, merge
     const isNear = end >= Math.min(from, to) && index <= Math.max(from, to);
     // Where the words between two of them are gone, they are one.
     if (!isNear || at < done) continue;
-    const change = mendOf(
-      start,
-      my.part(index, end),
-      their.part(index, end),
-      both.part(index, end),
-    );
+    const [one, other] = [my.part(index, end), their.part(index, end)];
+    const change = mendOf(start, one, other, both.part(index, end));
     changes.push(at - done, ...change);
     done = at + stretchOf(change).end;
   }
@@ -52,6 +51,14 @@ export function mendLineStarts(text: string, mine: TextOp, theirs: TextOp, merge
     .filter(({ mark }) => !known.includes(mark))
     .reduceRight((all: TextOp, { at }) => compose(all, [at, "\n"]), mend);
 }
+
+/** What only moves to another place, as `own-words.ts` does it, is still there. */
+function takesAway(text: string, op: TextOp): boolean {
+  const come = wordsIn(op);
+  return wordsIn(invert(text, op)).some((gone) => !come.some((words) => words.includes(gone)));
+}
+
+const wordsIn = (op: TextOp) => op.filter((part) => typeof part === "string");
 
 /** From the first to the last change. */
 function stretchOf(op: TextOp): { start: number; end: number } {
