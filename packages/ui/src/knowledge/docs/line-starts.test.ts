@@ -34,6 +34,14 @@ test.each([
     is: "1. one\n\ntwo!\n\n3. three\n4. four\n5. five",
   },
   {
+    what: "takes only the line break above a mark, another writes on there",
+    texts: [
+      "1. one2. two\n3. three\n4. four\n5. five",
+      "1. one!\n2. two\n3. three\n4. four\n5. five",
+    ],
+    is: "1. one!2. two\n3. three\n4. four\n5. five",
+  },
+  {
     what: "makes code of the last item, another writes on in it",
     texts: [
       "1. one\n2. two\n3. three\n4. four\n\n```\nfive\n```",

@@ -87,17 +87,20 @@ const lostItems = (text: string) =>
 function mendOf(before: string, mine: string, theirs: string, merged: string): TextOp {
   const [old, one, other] = [partsOf(before), partsOf(mine), partsOf(theirs)];
   if (!old || !one || !other) return mendOfCode(mine, theirs, merged);
-  if (one.typed && other.typed) return [];
+  if ((one.typed && other.typed) || [mine, theirs].includes(merged)) return [];
   const typed = one.typed || other.typed;
   const at = merged.indexOf(typed);
   const rest = merged.slice(at + typed.length);
   const all = merged.slice(0, at) + rest;
   if (at < 0 || !NO_WORDS.test(all)) return [];
+  const move = [{ d: at }, typed.length];
+  // What only one of them has changed is as they want it.
+  if ([mine, theirs].includes(typed + before)) return [...move, ...fromDiff(rest, all)];
   const breaks = all.replaceAll(/[^\n]/g, "");
   // Somebody has joined the line to the one above. Two line breaks are a new line between them.
   const isJoined = old.breaks && !(one.breaks && other.breaks) && breaks.length < 2;
-  const next = isJoined ? "" : breaks + marksOf(old.marks, one.marks, other.marks);
-  return [{ d: at }, typed.length, ...fromDiff(rest, next)];
+  const marks = marksOf(old.marks, one.marks, other.marks);
+  return [...move, ...fromDiff(rest, (isJoined ? "" : breaks) + marks)];
 }
 
 /** What somebody types at the end of a line is code when another makes code of it: the signs that end it come last. */
