@@ -25,10 +25,10 @@ export function useIssueChanges({ detail, places, writes, onChanged }: IssueChan
   const { rows, changes, errors, settled, rolledBack } = useLocalChanges(row, { idOf });
 
   const [told, setTold] = useState(detail.description);
-  const [description, setDescription] = useState(told);
+  const [written, setWritten] = useState<string | null>();
   if (told !== detail.description) {
     setTold(detail.description);
-    setDescription(detail.description);
+    setWritten(undefined);
   }
 
   const change = async (patch: Partial<IssueRow>, send: () => Promise<void>) => {
@@ -38,7 +38,7 @@ export function useIssueChanges({ detail, places, writes, onChanged }: IssueChan
   };
   return {
     issue: rows[0] ?? detail.issue,
-    description,
+    description: written === undefined ? detail.description : written,
     error: errors.get(entityId),
     mark: markOf(settled.has(entityId), rolledBack.has(entityId)),
     /** Answers whether the title was taken. */
@@ -49,12 +49,12 @@ export function useIssueChanges({ detail, places, writes, onChanged }: IssueChan
     },
     /** Answers why it was refused. */
     describe: async (text: string, seen: string) => {
-      setDescription(text || null);
+      setWritten(text || null);
       try {
         await writes.describe(entityId, text, seen);
         return undefined;
       } catch (refusal) {
-        setDescription(description);
+        setWritten(undefined);
         onChanged();
         return sentenceOf(refusal) || "The description did not save. Try again.";
       }

@@ -137,6 +137,29 @@ test("a description that somebody else wrote meanwhile is shown before it is rep
   await waitFor(() => expect(sent("items.update")).toHaveLength(1));
 });
 
+test("a description that came while another was refused is the one that is shown", async () => {
+  const [priority, save] = [
+    Promise.withResolvers<CallResult>(),
+    Promise.withResolvers<CallResult>(),
+  ];
+  const answers: Answers = { "items.prioritize": priority.promise, "items.update": save.promise };
+  const { sent } = openIssue(answers);
+  await field("Comment");
+  press("p");
+  fireEvent.click(await screen.findByRole("option", { name: /Urgent/ }));
+  fireEvent.click(screen.getByText("Edit the description"));
+  const written = await field("Issue description");
+  fireEvent.change(written, { target: { value: "Round once." } });
+  fireEvent.keyDown(written, { key: "Enter", ctrlKey: true });
+  await waitFor(() => expect(sent("items.update")).toHaveLength(1));
+  const theirs = { ...detailOf({ ...first, title: "Cents" }), description: "Ask the bank first." };
+  answers["issues.detail"] = { ok: true, data: theirs };
+  priority.resolve({ ok: true, data: null });
+  await screen.findByRole("button", { name: "Cents" });
+  save.resolve(refuse("The store is full."));
+  expect(await screen.findByText("Ask the bank first.")).toBeTruthy();
+});
+
 test("a description that was left half written stands below the one that there is", async () => {
   openIssue({});
   fireEvent.click(await screen.findByText("Edit the description"));
