@@ -161,6 +161,20 @@ test("a doc opens once its person is known, for whom it keeps what cannot be sen
   await waitFor(() => expect(draftKeys("doc.ada.")).toHaveLength(1));
 });
 
+test("a place is kept for what a doc was written from only until that can't be read", async () => {
+  const sources = Promise.withResolvers<CallResult>();
+  const doc = { ...RECORD, generated: { writtenAt: "2026-11-04T09:30:00.000Z" } };
+  openDoc({
+    "docs.detail": { ok: true, data: { ...DETAIL, doc } },
+    "docs.provenance": sources.promise,
+  });
+  await field("Doc text, in markdown");
+  const places = () => document.querySelectorAll("p:empty").length;
+  expect(places()).toBe(1);
+  sources.resolve(refused("The line is down."));
+  await waitFor(() => expect(places()).toBe(0));
+});
+
 test("the first words after making a doc are its title", async () => {
   const doc = { ...RECORD, title: "Untitled" };
   openDoc({ "docs.detail": { ok: true, data: { ...DETAIL, doc, body: "", version: 1 } } });

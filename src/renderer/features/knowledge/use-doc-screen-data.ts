@@ -19,8 +19,8 @@ export interface DocScreenData {
   me: string;
   places: DocPlaces;
   parent?: Pick<DocRecord, "entityId" | "title">;
-  /** Where a doc that was written from sessions comes from. */
-  generated?: GeneratedProvenance;
+  /** Where a doc that was written from sessions comes from; null when that can't be read. */
+  generated?: GeneratedProvenance | null;
 }
 
 /**
@@ -57,7 +57,7 @@ export function useDocScreenData(entityId: string) {
         teams: teams.data ?? [],
       },
       parent: parent.data?.doc,
-      generated: provenance.data?.generated,
+      generated: provenance.failure ? null : provenance.data?.generated,
     };
   }, [
     detail.data,
@@ -68,6 +68,7 @@ export function useDocScreenData(entityId: string) {
     teams.data,
     parent.data,
     provenance.data,
+    provenance.failure === undefined,
   ]);
   const reloads = [detail.reload, me.reload, provenance.reload];
   const reload = useCallback(async () => {

@@ -26,7 +26,7 @@ export interface DocDetailsProps {
   text: string;
   places: DocPlaces;
   linked: DocNames;
-  generated?: GeneratedProvenance;
+  generated?: GeneratedProvenance | null;
   /** Takes a write's answer as the doc, or shows why it was refused. */
   write: (answer: Promise<DocWriteResult<DocRecord>>) => Promise<DocRecord | undefined>;
   /** Answers the doc after a link; a refusal is told beside the links. */

@@ -37,8 +37,8 @@ export interface DocEditorProps {
   places: DocPlaces;
   /** The doc that it lies under. */
   parent?: Pick<DocRecord, "entityId" | "title">;
-  /** Where a doc that was written from sessions comes from. */
-  generated?: GeneratedProvenance;
+  /** Where a doc that was written from sessions comes from; null when that can't be read. */
+  generated?: GeneratedProvenance | null;
   /** More controls of the app around, for the header. */
   actions?: ReactNode;
 }
@@ -134,7 +134,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                   return true;
                 }}
               />
-              {(generated || doc.generated) && !history.choice && (
+              {doc.generated && generated !== null && !history.choice && (
                 <DocWrittenNote generated={generated} />
               )}
               {view.review ? (
