@@ -16,6 +16,9 @@ import { type DocNames, notLooked, useDocRefsState, withLinked } from "./lookups
 import type { LinkTarget } from "./ref-search.ts";
 import { isSessionLive, NOT_SHARED } from "./session-words.ts";
 
+/** The height of a row, and of a heading with what is above it. */
+const LINE_PX = 28;
+
 export interface DocIncludedProps {
   text: string;
   /** What is linked to the doc, whether or not the text names it. */
@@ -106,6 +109,7 @@ export function DocIncluded({ text, linked, isReadOnly, onLink }: DocIncludedPro
           {!isReadOnly && " Type @ in the doc to include one, or add one here as a reference."}
         </p>
       )}
+      {looked.size === 0 && <div style={{ height: LINE_PX * linesOf(toCome) }} />}
       {shownIssues.length > 0 && <h3>Issues {shownIssues.length}</h3>}
       {shownIssues.map((issue) => {
         const { ref } = issue;
@@ -124,6 +128,10 @@ export function DocIncluded({ text, linked, isReadOnly, onLink }: DocIncludedPro
     </section>
   );
 }
+
+/** How many rows and headings names will take when all of them stand for something. */
+const linesOf = ({ issues, sessions }: DocNames): number =>
+  [issues, sessions].reduce((lines, { length }) => lines + (length > 0 ? length + 1 : 0), 0);
 
 interface RowProps {
   why: string;
