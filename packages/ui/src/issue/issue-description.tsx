@@ -66,7 +66,7 @@ export function IssueDescription(props: IssueDescriptionProps) {
   const seen = error === undefined ? edited.began : (description ?? "");
   // What was left half written may be older than the description.
   const isOld = !isOpened && seen !== "";
-  const isReplacing = !isBusy && (isOld || seen !== edited.began);
+  const isReplacing = !isBusy && edited.isChanged && (isOld || seen !== edited.began);
   const finish = async (field: HTMLTextAreaElement) => {
     if (isBusy) return;
     if (edited.isChanged) {

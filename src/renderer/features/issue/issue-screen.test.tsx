@@ -177,6 +177,19 @@ test("a description that was left half written stands below the one that there i
   await waitFor(() => expect(sent("items.update")).toHaveLength(1));
 });
 
+test("a description whose window closed as it was saved is no half-written one", async () => {
+  openIssue({});
+  fireEvent.click(await screen.findByText("Edit the description"));
+  fireEvent.change(await field("Issue description"), { target: { value: "Round once." } });
+  cleanup();
+  const saved = { ...detailOf(first), description: "Round once." };
+  openIssue({ "issues.detail": { ok: true, data: saved } });
+  const left = await field("Issue description");
+  left.focus();
+  left.blur();
+  expect(await screen.findByText("Edit the description")).toBeTruthy();
+});
+
 test("who looks into another window while writing goes on where they were", async () => {
   const { sent } = openIssue({});
   fireEvent.click(await screen.findByRole("button", { name: "Totals drift" }));
