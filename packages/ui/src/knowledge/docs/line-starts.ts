@@ -38,8 +38,12 @@ export function mendLineStarts(text: string, mine: TextOp, theirs: TextOp, merge
     const isNear = end >= Math.min(from, to) && index <= Math.max(from, to);
     // Where the words between two of them are gone, they are one.
     if (!isNear || at < done) continue;
-    const [one, other] = [my.part(index, end), their.part(index, end)];
-    const change = mendOf(start, one, other, both.part(index, end));
+    const change = mendOf(
+      start,
+      my.part(index, end),
+      their.part(index, end),
+      both.part(index, end),
+    );
     changes.push(at - done, ...change);
     done = at + stretchOf(change).end;
   }
