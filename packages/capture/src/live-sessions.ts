@@ -56,7 +56,7 @@ interface NamedProcess {
 export class LiveSessions {
   readonly #options: LiveSessionsOptions;
   readonly #sessions = new Map<string, LiveSession>();
-  /** The processes that hooks named. */
+  /** The processes that hooks named. On Windows also those that were looked for. */
   readonly #processes = new Map<string, NamedProcess>();
 
   /** How much goes on in the background of agents that wait for it, and not for their person. */
