@@ -46,7 +46,7 @@ test.each<{ says: string; parts: PartProps[]; wholeMs: number; shown: string[] }
       { name: "issues", delayMs: 300 },
       { name: "docs", delayMs: 60_000 },
     ],
-    wholeMs: 2_000,
+    wholeMs: 1_000,
     shown: ["issues", "…"],
   },
 ])("$says", async ({ parts, wholeMs, shown }) => {

@@ -5,7 +5,7 @@ import { ListSkeleton } from "./screen-states.tsx";
 /** Reads that answer within this time show no placeholder. */
 const SHORT_MS = 150;
 /** After this long what is there shows, and the rest comes when it comes. */
-const LONG_MS = 2_000;
+const LONG_MS = 1_000;
 
 export interface InOnePieceProps {
   /** It waits for more than the reads of what is inside. */

@@ -3,7 +3,7 @@ import type { ConversationProps } from "./conversation-props.ts";
 
 /** A thread of so many items may be shorter than the view: what comes above it later pushes it down. */
 const SHORT_ITEMS = 20;
-const PATIENCE_MS = 2_000;
+const PATIENCE_MS = 1_000;
 /** The list measures a new row in its next frames, and only then makes room for it. */
 const MEASURED_MS = 50;
 
