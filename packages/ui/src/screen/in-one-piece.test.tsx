@@ -65,3 +65,20 @@ test.each<{ says: string; parts: PartProps[]; wholeMs: number; shown: string[] }
   await act(() => vi.advanceTimersByTimeAsync(1));
   expect(visible()).toEqual(shown);
 });
+
+test("a part has its place as soon as it comes, so that the page can scroll to it", async () => {
+  const hiddenBy = vi.fn((part: Element | null) => part?.closest('[style*="display: none"]'));
+  const Row = () => {
+    const read = useScreenData(async () => "r14", "row");
+    return read.data && <p ref={hiddenBy}>{read.data}</p>;
+  };
+  render(
+    <LiveReadsProvider generation={1} isReady>
+      <InOnePiece isWaiting>
+        <Row />
+      </InOnePiece>
+    </LiveReadsProvider>,
+  );
+  await act(() => vi.advanceTimersByTimeAsync(1));
+  expect(hiddenBy.mock.results).toEqual([{ type: "return", value: null }]);
+});

@@ -13,10 +13,16 @@ export interface InOnePieceProps {
   children: ReactNode;
 }
 
-/** Shows parts that are read one by one when all are there: none of them pushes the others away. */
+/** How far it is; it never goes back. */
+const [BEGUN, WAITING, SLOW, WHOLE] = [0, 1, 2, 3];
+
+/**
+ * Shows parts that are read one by one when all are there: none of them pushes the others away. Until then they
+ * have their places, so that one can be scrolled to.
+ */
 export function InOnePiece({ isWaiting = false, children }: InOnePieceProps) {
   const waits = useRef(0);
-  const [stage, goTo] = useReducer(laterStage, "new");
+  const [stage, goTo] = useReducer(Math.max, BEGUN);
   const [, look] = useReducer((count: number) => count + 1, 0);
   const begin = useCallback<BeginWait>(() => {
     waits.current += 1;
@@ -25,25 +31,23 @@ export function InOnePiece({ isWaiting = false, children }: InOnePieceProps) {
       look();
     };
   }, []);
-  useLayoutEffect(() => {
-    if (waits.current === 0 && !isWaiting) goTo("whole");
-  });
+  // Before the page is painted: what is known already was never hidden, and can take the focus as it comes.
+  useLayoutEffect(() => goTo(waits.current > 0 || isWaiting ? WAITING : WHOLE));
   useEffect(() => {
-    const timers = [
-      setTimeout(() => goTo("slow"), SHORT_MS),
-      setTimeout(() => goTo("whole"), LONG_MS),
-    ];
+    const timers = [setTimeout(() => goTo(SLOW), SHORT_MS), setTimeout(() => goTo(WHOLE), LONG_MS)];
     return () => timers.forEach(clearTimeout);
   }, []);
+  const isHidden = stage === WAITING || stage === SLOW;
   return (
     <AwaitedReadsContext value={begin}>
-      {stage === "slow" && <ListSkeleton rows={5} />}
-      <div style={{ display: stage === "whole" ? "contents" : "none" }}>{children}</div>
+      {stage === SLOW && (
+        <div style={{ height: 0 }}>
+          <ListSkeleton rows={5} />
+        </div>
+      )}
+      <div style={{ display: "contents", visibility: isHidden ? "hidden" : undefined }}>
+        {children}
+      </div>
     </AwaitedReadsContext>
   );
 }
-
-type Stage = "new" | "slow" | "whole";
-
-/** What has shown stays. */
-const laterStage = (stage: Stage, next: Stage): Stage => (stage === "whole" ? stage : next);
