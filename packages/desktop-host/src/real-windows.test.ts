@@ -31,6 +31,15 @@ beforeAll(async () => {
 });
 afterAll(() => display?.stop());
 
+/** As on Macs and Windows. */
+async function hostWithoutX() {
+  const connect = vi.spyOn(XServer, "connect").mockResolvedValue(undefined);
+  onTestFinished(() => connect.mockRestore());
+  const host = await startTestHost({ env: display?.env ?? env, unseen: false });
+  onTestFinished(() => host.stop());
+  return host;
+}
+
 describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
   let host: Awaited<ReturnType<typeof startTestHost>>;
   beforeAll(async () => {
@@ -299,10 +308,7 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
 test.skipIf(process.platform !== "win32" && !canStartDisplay(env))(
   "without an X server a window is as large as it was asked to be, and never too small",
   async () => {
-    const connect = vi.spyOn(XServer, "connect").mockResolvedValue(undefined);
-    onTestFinished(() => connect.mockRestore());
-    const host = await startTestHost({ env: display?.env ?? env, unseen: false });
-    onTestFinished(() => host.stop());
+    const host = await hostWithoutX();
     const least = { minWidth: 760, minHeight: 480 };
     const window = host.windows.create({ ...SMALL, ...least, x: 60, y: 40 });
     window.maximize();
@@ -337,10 +343,7 @@ test.skipIf(process.platform !== "win32" && !canStartDisplay(env))(
 test.skipIf(!canStartDisplay(env))(
   "without an X server a window keeps its size when the desktop gives it another one at first",
   async () => {
-    const connect = vi.spyOn(XServer, "connect").mockResolvedValue(undefined);
-    onTestFinished(() => connect.mockRestore());
-    const host = await startTestHost({ env: display.env, unseen: false });
-    onTestFinished(() => host.stop());
+    const host = await hostWithoutX();
     const { call } = Companion.prototype;
     const calls = vi.spyOn(Companion.prototype, "call");
     onTestFinished(() => calls.mockRestore());
@@ -362,10 +365,7 @@ test.skipIf(!canStartDisplay(env))(
 test.skipIf(!canStartDisplay(env))(
   "without an X server whoever turns to a window gets the dialogs that wait for an answer",
   async () => {
-    const connect = vi.spyOn(XServer, "connect").mockResolvedValue(undefined);
-    onTestFinished(() => connect.mockRestore());
-    const host = await startTestHost({ env: display.env, unseen: false });
-    onTestFinished(() => host.stop());
+    const host = await hostWithoutX();
     const window = await host.openWindow();
     window.show();
     await eventually(() => expect(host.windows.focused()).toBe(window));
@@ -411,10 +411,7 @@ test.skipIf(!canStartDisplay(env))(
 test.skipIf(!canStartDisplay(env))(
   "without an X server the tallest window fits on the screen with the system's title bar",
   async () => {
-    const connect = vi.spyOn(XServer, "connect").mockResolvedValue(undefined);
-    onTestFinished(() => connect.mockRestore());
-    const host = await startTestHost({ env: display.env, unseen: false });
-    onTestFinished(() => host.stop());
+    const host = await hostWithoutX();
     const window = await host.openWindow({ height: 2000 });
     window.show();
     await eventually(() => expect(host.windows.focused()).toBe(window));
