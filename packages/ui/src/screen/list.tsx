@@ -4,7 +4,7 @@ import styles from "./list.module.css";
 
 export interface GroupHeaderProps {
   title: string;
-  count?: number;
+  count?: ReactNode;
   /** What can be done with the whole group, at the right. */
   children?: ReactNode;
 }
