@@ -27,13 +27,6 @@ interface Respelled {
  * "_emphasis_" stay. The editor's spelling only where no such edit reads the same.
  */
 export function keepSpelling({ source, base, next, links }: Respelled): string {
-  const [blanks, shown] = [blanksBehind(source), blanksBehind(base)];
-  if (blanks > shown) {
-    // Somebody else has begun with a blank in an empty item: their next letter goes behind it.
-    const end = source.text.length - blanks + shown;
-    const mine = { ...source, text: source.text.slice(0, end) };
-    return keepSpelling({ source: mine, base, next, links }) + source.text.slice(end);
-  }
   const edit = editBetween(base.text, next.text);
   const text = withMarksOf(source.text, edit.text);
   const places = placesIn(source.text, base.text, edit);
@@ -43,11 +36,6 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
   }
   const candidates = [
     ...places.map((place) => edited(source.text, { ...place, text })),
-    // The editor can have a blank more before its caret than the doc: it comes with what is typed there.
-    ...places.map((place) => edited(source.text, { ...place, text: ` ${text}` })),
-    ...places.flatMap((place) => withNameKept(source.text, { ...place, text })),
-    ...withNewLines(source.text, base.text, edit),
-    ...withLineOf(next.text, source.text, base.text),
     withMarksOf(source.text, next.text),
   ].map((candidate) => candidate.replace(/\n+$/, ""));
   const [mine, old, wanted] = [source, base, next].map((piece) =>
@@ -68,8 +56,6 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
   return found ?? next.text;
 }
 
-const blanksBehind = ({ text }: Piece) => text.length - text.replace(/[^\S\n]+$/, "").length;
-
 /** Letters that come to others, or go from there, change no markup but a name in brackets. */
 const isInWord = (before: string, { from, to, text }: TextEdit) =>
   from > 0 &&
@@ -81,26 +67,6 @@ const aloneIn = ({ alone }: Piece, text: string) => alone?.(text) ?? text;
 function changeIn(before = "", after = ""): string {
   const { from, to, text } = editBetween(before, after);
   return JSON.stringify([before.slice(from, to), text]);
-}
-
-/** "[some words]" leads where these words are defined: when they change, the old ones stay behind them. */
-function withNameKept(source: string, edit: TextEdit): string[] {
-  const start = source.lastIndexOf("[", edit.from - 1) + 1;
-  const [mark, name] = /^([^\]]+)\](?:\[\])?/.exec(source.slice(start)) ?? [];
-  if (start === 0 || !name || !mark || edit.to > start + name.length) return [];
-  const words = edited(name, { ...edit, from: edit.from - start, to: edit.to - start });
-  const kept = name.replaceAll(/\s+/g, " ");
-  return [`${source.slice(0, start)}${words}][${kept}]${source.slice(start + mark.length)}`];
-}
-
-/** A new item's edit begins behind the mark that the next item has too. In the doc that mark may be another one. */
-function withNewLines(source: string, base: string, { from, to, text }: TextEdit): string[] {
-  const start = base.lastIndexOf("\n", from - 1) + 1;
-  const mark = base.slice(start, from);
-  if (from !== to || !mark || !text.endsWith(`\n${mark}`)) return [];
-  const lines = withMarksOf(source, mark + text.slice(0, -mark.length));
-  const places = placesIn(source, base, { from: start, to: start, text: lines });
-  return places.map((place) => edited(source, { ...place, text: lines }));
 }
 
 /** New items look like the others. Where two lists follow each other, their marks still differ. */
@@ -116,15 +82,6 @@ function withMarksOf(source: string, text: string): string {
   return text
     .replaceAll(/\n(?!\n)/g, `\n${indent}`)
     .replaceAll(MARKS, (marks) => marks.replaceAll(/[-*.)]/g, (mark) => own[mark] ?? mark));
-}
-
-/** The doc's lines with only the changed one in the editor's spelling. */
-function withLineOf(next: string, source: string, base: string): string[] {
-  const [before, after, lines] = [base, next, source].map((text) => text.split("\n"));
-  if (!before || !after || !lines || before.length !== after.length) return [];
-  const changed = after.findIndex((line, index) => line !== before[index]);
-  const line = withMarksOf(source, after[changed] ?? "");
-  return changed < lines.length ? [lines.with(changed, line).join("\n")] : [];
 }
 
 /** Where the edited stretch may stand in the other spelling, the likeliest first. */
