@@ -34,8 +34,6 @@ export interface HeadMove {
   at: number;
   /** Such as "commit", "commit (amend)", "cherry-pick" or "rebase (pick)". */
   how: string;
-  /** The first line of the commit's message, when it was made here. */
-  subject: string;
 }
 
 /** How a folder's checkout came to its latest commits, the newest first. Git keeps it for some months. */
@@ -46,8 +44,7 @@ export async function headMoves(options: GitOptions): Promise<HeadMove[]> {
   return (list?.split("\n") ?? []).map((line) => {
     const [sha = "", place = "", told = ""] = line.split("\0");
     const seconds = /@\{(\d+)\}$/.exec(place)?.[1];
-    const [, how = "", subject = ""] = /^([^:]*):? *(.*)$/.exec(told) ?? [];
-    return { sha, at: Number(seconds) * 1000, how, subject };
+    return { sha, at: Number(seconds) * 1000, how: told.split(":", 1)[0] ?? "" };
   });
 }
 
