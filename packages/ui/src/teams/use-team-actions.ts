@@ -24,5 +24,3 @@ export function useTeamActions() {
   };
   return { busy, said, act };
 }
-
-export type TeamActions = ReturnType<typeof useTeamActions>;
