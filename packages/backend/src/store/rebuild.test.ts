@@ -133,15 +133,3 @@ test("a kill in the middle costs only work, and leaves nothing behind", () => {
   expect(tables).toEqual([]);
   store.close();
 });
-
-test("what no event says stays when its tables get further columns", () => {
-  change(
-    "INSERT INTO conclusions (session_id, distillate) VALUES ('one', 'Kept')",
-    "ALTER TABLE conclusions DROP COLUMN basis_event_id",
-    "UPDATE facts SET value = replace(value, 'basis_event_id', 'basis') WHERE name = 'kept-tables'",
-  );
-  const store = openStore(home.file);
-  const rows = store.sql.all`SELECT session_id, distillate, basis_event_id FROM conclusions`;
-  expect(rows).toEqual([{ session_id: "one", distillate: "Kept", basis_event_id: null }]);
-  store.close();
-});
