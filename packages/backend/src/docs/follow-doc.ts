@@ -1,4 +1,4 @@
-import { transformPosition } from "@quillmere/changes/text-operations.ts";
+import { transformPosition } from "@quillmere/doc-text/text-operations.ts";
 import type { DocPresencePerson, DocStreamFrames } from "@quillmere/schema/procedures/docs.ts";
 import type { MainContext } from "../context.ts";
 import { isArchived, savedPlace } from "../read-models/docs.ts";

@@ -1,4 +1,4 @@
-import { apply, OtError, type TextOp, transform } from "@quillmere/changes/text-operations.ts";
+import { apply, OtError, type TextOp, transform } from "@quillmere/doc-text/text-operations.ts";
 import type { DocOpFrame } from "@quillmere/schema/procedures/docs.ts";
 import type { WriteContext } from "../context.ts";
 import { needDoc } from "../read-models/docs.ts";

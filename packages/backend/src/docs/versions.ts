@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { fromLineDiff } from "@quillmere/changes/text-operations.ts";
+import { fromLineDiff } from "@quillmere/doc-text/text-diffs.ts";
 import type { DocDetail, DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
 import type { WriteContext } from "../context.ts";
 import { noteCorrections } from "../knowledge/note-corrections.ts";

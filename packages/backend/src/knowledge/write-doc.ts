@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { fromLineDiff } from "@quillmere/changes/text-operations.ts";
+import { fromLineDiff } from "@quillmere/doc-text/text-diffs.ts";
 import type { KnowledgeLine } from "@quillmere/schema/events/knowledge.ts";
 import type { DocText } from "@quillmere/schema/procedures/machine/knowledge.ts";
 import type { WriteContext } from "../context.ts";

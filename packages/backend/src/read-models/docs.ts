@@ -1,4 +1,4 @@
-import { docRefs } from "@quillmere/changes/doc-refs.ts";
+import { docRefs } from "@quillmere/doc-text/doc-refs.ts";
 import { stripMarkdown, wordCount } from "@quillmere/schema/plain-text.ts";
 import type { DocRecord, DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
 import { stemOf, tellingWords } from "@quillmere/schema/relevance.ts";

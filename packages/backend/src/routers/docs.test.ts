@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { TextOp } from "@quillmere/changes/text-operations.ts";
+import type { TextOp } from "@quillmere/doc-text/text-operations.ts";
 import type { DocDetail, DocStreamFrames } from "@quillmere/schema/procedures/docs.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Admission } from "../backend.ts";

@@ -128,7 +128,7 @@ export interface DocStreamFrames {
   reload: Record<string, never>;
 }
 
-/** An edit of the whole text; `changes/text-operations.ts` says what it means. */
+/** An edit of the whole text; `doc-text/text-operations.ts` says what it means. */
 const TextOp = z
   .array(z.union([z.int().min(0), z.string(), z.object({ d: z.int().min(0) })]))
   .readonly();

@@ -1,4 +1,4 @@
-import { type TextOp, transformPosition } from "@quillmere/changes/text-operations.ts";
+import { type TextOp, transformPosition } from "@quillmere/doc-text/text-operations.ts";
 import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures/docs.ts";
 import { caretAfter, movedBy, type TextSelection } from "./selection.ts";
 

@@ -1,4 +1,4 @@
-import { type TextOp, transformPosition } from "@quillmere/changes/text-operations.ts";
+import { type TextOp, transformPosition } from "@quillmere/doc-text/text-operations.ts";
 
 /** In UTF-16 units of the doc's Markdown. */
 export interface TextSelection {

@@ -1,15 +1,14 @@
+import { OtClient } from "@quillmere/doc-text/ot-client.ts";
+import { fromDiff, fromWordDiff } from "@quillmere/doc-text/text-diffs.ts";
 import {
   apply,
   compose,
-  fromDiff,
-  fromWordDiff,
   isTextOp,
-  OtClient,
   OtError,
   type TextOp,
   transform,
   transformPosition,
-} from "@quillmere/changes/text-operations.ts";
+} from "@quillmere/doc-text/text-operations.ts";
 import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit } from "./api.ts";
 import { type DocCaret, OthersCarets } from "./others-carets.ts";

@@ -1,4 +1,4 @@
-import { apply, type TextOp, transform } from "@quillmere/changes/text-operations.ts";
+import { apply, type TextOp, transform } from "@quillmere/doc-text/text-operations.ts";
 import type { DocOpFrame } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit } from "./api.ts";
 

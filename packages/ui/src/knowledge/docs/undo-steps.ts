@@ -4,7 +4,7 @@ import {
   type TextOp,
   transform,
   transformPosition,
-} from "@quillmere/changes/text-operations.ts";
+} from "@quillmere/doc-text/text-operations.ts";
 
 /** More steps back than anybody takes. */
 const MOST_STEPS = 300;

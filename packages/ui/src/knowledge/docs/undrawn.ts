@@ -1,4 +1,5 @@
-import { compose, fromDiff, type TextOp } from "@quillmere/changes/text-operations.ts";
+import { fromDiff } from "@quillmere/doc-text/text-diffs.ts";
+import { compose, type TextOp } from "@quillmere/doc-text/text-operations.ts";
 
 /** Of more edits, the first ones count as one. */
 const UNDRAWN_MAX = 20;

@@ -1,4 +1,5 @@
-import { fromDiff, transformPosition } from "@quillmere/changes/text-operations.ts";
+import { fromDiff } from "@quillmere/doc-text/text-diffs.ts";
+import { transformPosition } from "@quillmere/doc-text/text-operations.ts";
 import type { Node as RichNode } from "@tiptap/pm/model";
 import { positionsOf } from "../markdown/positions.ts";
 import { parseDoc } from "../markdown-bridge.ts";

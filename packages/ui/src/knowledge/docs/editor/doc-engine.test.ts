@@ -1,4 +1,4 @@
-import { apply } from "@quillmere/changes/text-operations.ts";
+import { apply } from "@quillmere/doc-text/text-operations.ts";
 import type {
   DocDetail,
   DocOpFrame,

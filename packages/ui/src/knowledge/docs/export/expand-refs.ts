@@ -1,4 +1,4 @@
-import { sessionRefText, splitDocRefs } from "@quillmere/changes/doc-refs.ts";
+import { sessionRefText, splitDocRefs } from "@quillmere/doc-text/doc-refs.ts";
 import { issueHref, sessionHref } from "../../../links/hrefs.ts";
 import type { DocRefsState } from "../references/lookups.ts";
 

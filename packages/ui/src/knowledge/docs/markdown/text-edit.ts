@@ -1,4 +1,4 @@
-import { fromDiff } from "@quillmere/changes/text-operations.ts";
+import { fromDiff } from "@quillmere/doc-text/text-diffs.ts";
 
 /** A stretch of a text, and what takes its place. */
 export interface TextEdit {

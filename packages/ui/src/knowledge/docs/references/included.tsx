@@ -1,4 +1,4 @@
-import { docRefs, sessionRefText } from "@quillmere/changes/doc-refs.ts";
+import { docRefs, sessionRefText } from "@quillmere/doc-text/doc-refs.ts";
 import type { RefIssue, RefSession } from "@quillmere/schema/procedures/docs.ts";
 import { Plus, X } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";

@@ -1,4 +1,4 @@
-import { docRefs, sessionIdsIn, sessionRefText } from "@quillmere/changes/doc-refs.ts";
+import { docRefs, sessionIdsIn, sessionRefText } from "@quillmere/doc-text/doc-refs.ts";
 import type { RefIssue, RefSession } from "@quillmere/schema/procedures/docs.ts";
 import { createContext, useContext, useEffect, useEffectEvent, useState } from "react";
 import { LiveRead } from "../../../live/live-read.ts";

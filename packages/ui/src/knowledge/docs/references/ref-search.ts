@@ -1,4 +1,4 @@
-import { sessionRefText } from "@quillmere/changes/doc-refs.ts";
+import { sessionRefText } from "@quillmere/doc-text/doc-refs.ts";
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
 import { useEffect, useState } from "react";
 import type { DocsApi } from "../api.ts";

@@ -1,4 +1,4 @@
-import { sessionRefText, splitDocRefs } from "@quillmere/changes/doc-refs.ts";
+import { sessionRefText, splitDocRefs } from "@quillmere/doc-text/doc-refs.ts";
 import type { Nodes, Parents, PhrasingContent, Root } from "mdast";
 import { UNDERLINE } from "../markdown/underline.ts";
 

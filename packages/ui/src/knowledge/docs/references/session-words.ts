@@ -1,4 +1,4 @@
-import { sessionRefText } from "@quillmere/changes/doc-refs.ts";
+import { sessionRefText } from "@quillmere/doc-text/doc-refs.ts";
 import type { RefSession } from "@quillmere/schema/procedures/docs.ts";
 import { isLive } from "../../../format/time.tsx";
 
