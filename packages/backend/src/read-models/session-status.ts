@@ -1,4 +1,5 @@
 import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
+import type { LoggedTurn } from "@quillmere/schema/needed-answer.ts";
 import { finishedEnding } from "@quillmere/schema/session-ending.ts";
 import type { SessionStatus, WaitingFor } from "@quillmere/schema/session-status.ts";
 import type { FoldedSession } from "./folded-session.ts";
@@ -14,20 +15,20 @@ export interface Asks {
   lastAnswerId?: string;
 }
 
-/** The kind of answer that a live session needs from a person, if any. */
-export function whatItWaitsFor(
-  state: FoldedSession,
+export function loggedTurn(
+  { transcript }: FoldedSession,
   { openAsks, lastAnswerId = "" }: Asks,
   jobs: readonly BackgroundJob[],
-): WaitingFor | undefined {
-  const { value: tip, id = "" } = state.transcript.tip ?? {};
-  const [ask] = openAsks;
-  if (ask) return ask;
+): LoggedTurn {
+  const { value, id = "", at: toldAt = "" } = transcript.tip ?? {};
   // The transcript tells of an answer only once the agent has gone on.
-  if (lastAnswerId > id) return undefined;
-  if (tip?.kind === "calls" && tip.asks) return tip.asks;
-  const handedBack = tip?.kind === "answer" || tip?.kind === "interrupted";
-  return handedBack && jobs.length === 0 ? "turn" : undefined;
+  const tip = lastAnswerId > id ? undefined : value;
+  return {
+    ask: openAsks[0] ?? (tip?.kind === "calls" ? tip.asks : undefined),
+    isHandedBack: tip?.kind === "answer" || tip?.kind === "interrupted",
+    hasJobs: jobs.length > 0,
+    toldAt,
+  };
 }
 
 /** Where a session stands while something runs it. */

@@ -1,7 +1,9 @@
 import { accumulate } from "@quillmere/changes/file-summaries.ts";
-import type { AgentActivityState } from "@quillmere/schema/activity.ts";
+import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
+import { type LoggedTurn, neededAnswer } from "@quillmere/schema/needed-answer.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
+import type { WaitingFor } from "@quillmere/schema/session-status.ts";
 import { growingFold } from "./growing-fold.ts";
 import type { ActivityItem, ActivityStep, ConversationItem } from "./item.ts";
 import type { PlanStep } from "./plans-and-questions.ts";
@@ -27,26 +29,40 @@ export interface ConversationViewModel {
   /** A requested run has not started yet. */
   starting: boolean;
   background?: BackgroundSet;
+  /** None while nothing runs the session. */
+  turn?: LoggedTurn;
 }
 
 /** `live`: whether the backend says that something runs the session; undefined when it can't tell. */
 export function viewOf(state: ConversationState, live?: boolean): ConversationViewModel {
-  const { run, open } = state;
+  const { run } = state;
   const isOver =
     state.sessionEnded !== undefined || run.phase === "ended" || run.phase === "declined";
   const { items, changes, unrecorded, current } = settle(state.items, isOver);
   const isStarting = run.phase === "starting" && !isOver;
-  const isRunning = isStarting || (live ?? run.phase === "running");
+  const hasEnded = isOver && live !== true;
+  const isRunning = !hasEnded && (isStarting || (live ?? run.phase === "running"));
   const background = !isOver && run.phase === "running" ? run.background : undefined;
   const last = items.findLast((item) => item.kind !== "notice" && !isNote(item));
-  const status = statusOf();
+  const open = state.open.toSorted((one, other) => one - other).flatMap((at) => items[at] ?? []);
+  const isAtWork =
+    isStarting || current !== undefined || (isOwnTurn(last) && !wasInterruptedLast(items));
+  const turn: LoggedTurn | undefined = isRunning
+    ? {
+        ask: askOf(open[0]),
+        isHandedBack: !isAtWork,
+        hasJobs: background !== undefined,
+        toldAt: state.aliveAt,
+      }
+    : undefined;
+  const status = turn ? runningStatus(turn) : restingStatus(open.length > 0, hasEnded);
   const hasStopped = status !== "working" && status !== "background";
   const isFinal = hasStopped && last?.kind === "message" && last.role === "assistant";
   const plan = state.plan === undefined ? undefined : items[state.plan];
   return {
     items,
     status,
-    needsInput: open.toSorted((one, other) => one - other).flatMap((at) => items[at]?.id ?? []),
+    needsInput: open.map(({ id }) => id),
     plan: plan?.kind === "plan" ? plan.steps : undefined,
     files: filesOf(changes),
     finalId: isFinal ? last.id : undefined,
@@ -54,36 +70,33 @@ export function viewOf(state: ConversationState, live?: boolean): ConversationVi
     unrecorded,
     starting: isStarting && status === "working",
     background,
+    turn,
   };
-
-  function statusOf(): ConversationStatus {
-    if (open.length > 0) return "needs_input";
-    if (isOver && live !== true) return "ended";
-    if (!isRunning) return "idle";
-    if (isStarting) return "working";
-    const isTurnOpen = current !== undefined || isOwnTurn(last);
-    if (isTurnOpen && (current !== undefined || !wasInterruptedLast(items))) return "working";
-    return background ? "background" : "needs_input";
-  }
 }
 
-const AT_WORK: ReadonlySet<AgentActivityState | undefined> = new Set([
-  "thinking",
-  "tool",
-  "writing",
-]);
+/** What the agent's computer says that it does is newer than the log. */
+export function statusDuring(
+  { status, turn }: ConversationViewModel,
+  doing: AgentActivityStatus | null | undefined,
+): ConversationStatus {
+  return turn && doing ? runningStatus(turn, doing) : status;
+}
 
-/**
- * Between an agent's words and its next step a log reads as if the turn were back with the person.
- * What the agent does at this moment tells the two apart.
- */
-export function viewDuring(
-  view: ConversationViewModel,
-  activity: AgentActivityState | undefined,
-): ConversationViewModel {
-  const seemsDone = view.status === "needs_input" && view.needsInput.length === 0;
-  if (!seemsDone || !AT_WORK.has(activity)) return view;
-  return { ...view, status: "working", finalId: undefined };
+function runningStatus(turn: LoggedTurn, doing?: AgentActivityStatus | null): ConversationStatus {
+  if (neededAnswer(turn, doing)) return "needs_input";
+  const hasJobs = turn.hasJobs || doing?.state === "waiting";
+  return turn.isHandedBack && hasJobs ? "background" : "working";
+}
+
+function restingStatus(hasOpenAsks: boolean, hasEnded: boolean): ConversationStatus {
+  if (hasOpenAsks) return "needs_input";
+  return hasEnded ? "ended" : "idle";
+}
+
+function askOf(open: ConversationItem | undefined): WaitingFor | undefined {
+  if (open?.kind === "permission") return "approval";
+  if (open?.kind !== "question") return undefined;
+  return open.mode === "plan" ? "plan" : "question";
 }
 
 /** For the people in the room: the agent never hears of it, and its turn goes on. */

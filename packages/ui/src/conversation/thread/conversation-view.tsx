@@ -1,6 +1,5 @@
-import { useMemo } from "react";
 import { SessionRootContext } from "../../session/context.tsx";
-import { viewDuring } from "../fold/view.ts";
+import { useViewDuring } from "../fold/use-view-during.ts";
 import type { ConversationProps } from "./conversation-props.ts";
 import { PlainConversation, type RunFacts } from "./plain-conversation.tsx";
 import { SessionPage, type SessionPageFacts, type SessionPageParts } from "./session-page.tsx";
@@ -12,8 +11,7 @@ export interface ConversationViewProps extends ConversationProps, RunFacts, Sess
 
 /** A session: what was said and done, what waits for the person, and the way to steer. */
 export function ConversationView({ page, ...props }: ConversationViewProps) {
-  const doing = props.activity?.status?.state;
-  const view = useMemo(() => viewDuring(props.view, doing), [props.view, doing]);
+  const view = useViewDuring(props.view, props.activity?.status);
   return (
     <SessionRootContext value={props.root ?? null}>
       {page ? (
