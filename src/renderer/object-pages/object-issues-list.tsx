@@ -7,12 +7,6 @@ import { useIssueSync } from "../issues/use-issue-sync.ts";
 import { useIssuesHost } from "../issues/use-issues-host.tsx";
 import { useApi } from "../shell/shell-context.ts";
 
-const VIEWS = [
-  { value: "active", label: "Active" },
-  { value: "backlog", label: "Backlog" },
-  { value: "all", label: "All" },
-] as const;
-
 export interface ObjectIssuesListProps {
   /** What an object's own read leaves out is filled in. */
   payload: Pick<IssuesPayload, "issues" | "truncated"> & Partial<IssuesPayload>;
@@ -47,7 +41,6 @@ export function ObjectIssuesList(props: ObjectIssuesListProps) {
       payload={payload}
       initialState={initialState}
       onChanged={onChanged}
-      views={VIEWS}
     />
   );
 }

@@ -16,7 +16,7 @@ import { trackerName } from "../issues/tracker-name.ts";
 import { useForgetIssues } from "../issues/use-forget-issues.ts";
 import { usePlatform } from "../keyboard/shortcut.tsx";
 import { formatShortcut } from "../keyboard/shortcuts.ts";
-import { issueHref } from "../links/hrefs.ts";
+import { issueHref, sessionHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
 import type { Spot } from "../menus/popover.tsx";
 import { Rail } from "../screen/rail.tsx";
@@ -194,7 +194,13 @@ export function IssuePage(props: IssuePageProps) {
                 count={decisions.length}
                 action={<UiLink href={`/knowledge#log/${entityId}`}>Open in Knowledge</UiLink>}
               >
-                <DecisionLog decisions={decisions} sessions={sessions} />
+                <DecisionLog
+                  size="inline"
+                  decisions={decisions}
+                  sessions={sessions}
+                  sessionLink={sessionHref}
+                  empty={null}
+                />
               </IssueSection>
             )}
             {props.children}

@@ -3,7 +3,8 @@
 import type { DecisionRow, IssueRailSession } from "@quillmere/schema/procedures/issues.ts";
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
-import { DecisionLog } from "./decision-log.tsx";
+import { sessionHref } from "../links/hrefs.ts";
+import { DecisionLog, type DecisionLogProps } from "./decision-log.tsx";
 import { FoldedList } from "./folded-list.tsx";
 import { IssueCommitRow } from "./issue-commit-row.tsx";
 import { IssueSessionRow } from "./issue-session-row.tsx";
@@ -68,6 +69,23 @@ test("a long list shows its rest on a press", () => {
   expect(screen.queryByRole("button")).toBeNull();
 });
 
+test.each<{ log: Partial<DecisionLogProps>; link: string | null; says: string }>([
+  { log: {}, link: null, says: "DecisionRound once. 1" },
+  { log: { decisions: [] }, link: null, says: "Nothing yet" },
+  { log: { sessions: [session] }, link: null, says: "DecisionUntitled sessionRound once. 1" },
+  {
+    log: { sessions: [session], sessionLink: sessionHref },
+    link: "/sessions/e?sid=s",
+    says: "DecisionUntitled sessionRound once. 1",
+  },
+])("a log says $says and leads to $link", ({ log, link, says }) => {
+  const decision = { citationEventId: "1", memoryType: "Decision", statement: "Round once." };
+  const decisions = [{ ...decision, sessionId: "s" }];
+  const { container } = render(<DecisionLog decisions={decisions} empty="Nothing yet" {...log} />);
+  expect(container.textContent).toBe(says);
+  expect(screen.queryByRole("link")?.getAttribute("href") ?? null).toBe(link);
+});
+
 test("a log of several kinds can show one of them", () => {
   const decision = (citationEventId: string, memoryType: string): DecisionRow => ({
     citationEventId,
@@ -75,11 +93,11 @@ test("a log of several kinds can show one of them", () => {
     statement: `Said in ${citationEventId}.`,
   });
   const decisions = [decision("1", "Decision"), decision("2", "OwnershipClaim")];
-  const { rerender } = render(<DecisionLog decisions={decisions} sessions={[]} />);
+  const { rerender } = render(<DecisionLog decisions={decisions} empty="" />);
   fireEvent.click(screen.getByRole("radio", { name: "Ownership1" }));
   expect(screen.getByRole("listitem").textContent).toContain("Said in 2.");
   fireEvent.click(screen.getByRole("radio", { name: "All2" }));
   expect(screen.getAllByRole("listitem")).toHaveLength(2);
-  rerender(<DecisionLog decisions={decisions.slice(1)} sessions={[]} />);
+  rerender(<DecisionLog decisions={decisions.slice(1)} empty="" />);
   expect(screen.queryByRole("radio")).toBeNull();
 });

@@ -1,6 +1,6 @@
 import { RUN_LABEL, type RunState } from "../session-state/run-state.ts";
 
-const VIEW_LABEL = {
+export const VIEW_LABEL = {
   all: "All issues",
   agents: "Active agents",
   assigned: "My issues",
@@ -8,6 +8,8 @@ const VIEW_LABEL = {
   backlog: "Backlog",
 } as const;
 export type IssueView = keyof typeof VIEW_LABEL;
+/** What a list offers, unless its screen has others. */
+export const DEFAULT_VIEWS: readonly IssueView[] = ["all", "agents", "assigned"];
 
 export const GROUP_BY_LABEL = {
   priority: "Priority",

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { pretendLayout } from "../conversation/thread/test-layout.ts";
 import { VisitContext } from "../screen/visit.ts";
@@ -38,7 +38,6 @@ function open(props: Partial<IssuesListProps>, visit = {}) {
       payload={payloadOf(issues)}
       places={{ people: [], projects: [], teams: [] }}
       initialState={DEFAULT_ISSUE_STATE}
-      views={[{ value: "all", label: "All" }]}
       noIssues={{ title: "None", body: "" }}
       openEntries={() => []}
       onOpen={done}
@@ -97,6 +96,18 @@ test("who leaves a new issue on its way and comes back finds it being made, not 
   expect(create).not.toHaveBeenCalled();
   await act(async () => made.resolve({ entityId: "new", ref: "FER-3" }));
   expect(title.value).toBe("");
+});
+
+test.each<{ given: Partial<IssuesListProps>; offered: string[] }>([
+  { given: {}, offered: ["All issues2", "Active agents0", "My issues0"] },
+  {
+    given: { views: ["backlog", "all"], viewLabels: { all: "All" } },
+    offered: ["Backlog0", "All2"],
+  },
+])("a list offers the views $offered", ({ given, offered }) => {
+  open(given);
+  const views = within(screen.getByRole("radiogroup", { name: "View" })).getAllByRole("radio");
+  expect(views.map(({ textContent }) => textContent)).toEqual(offered);
 });
 
 test("a saved view hears how its list is looked at", async () => {

@@ -26,7 +26,12 @@ import { isFiltered } from "./issue-filters.ts";
 import type { KeyAction, PropertyField } from "./issue-keys.ts";
 import { issueMenu } from "./issue-menu.ts";
 import { IssueTable } from "./issue-table.tsx";
-import { DEFAULT_ISSUE_STATE, type IssueView } from "./issue-view-state.ts";
+import {
+  DEFAULT_ISSUE_STATE,
+  DEFAULT_VIEWS,
+  type IssueView,
+  VIEW_LABEL,
+} from "./issue-view-state.ts";
 import { IssuesHeader } from "./issues-header.tsx";
 import styles from "./issues-list.module.css";
 import { PropertyMenu } from "./property-menu.tsx";
@@ -39,7 +44,10 @@ export interface IssuesListProps extends IssuesListData {
   title?: string;
   /** The list stands below the title of an object's page. */
   isPart?: boolean;
-  views: readonly { value: IssueView; label: string }[];
+  /** The same list for as long as the screen is; its names too. */
+  views?: readonly IssueView[];
+  /** Names in place of the usual ones. */
+  viewLabels?: Readonly<Partial<Record<IssueView, string>>>;
   /** Stands after the title, given how the list is looked at. A project's list has none. */
   viewBar?: (query: Readonly<Record<string, string>>) => ReactNode;
   /** New issues belong to this team. */
@@ -64,7 +72,7 @@ type Layer =
 
 /** Issues to walk through, select and change, all of it by keys too. */
 export function IssuesList(props: IssuesListProps) {
-  const { payload, places, now, writes, views, noIssues } = props;
+  const { payload, places, now, writes, views = DEFAULT_VIEWS, viewLabels, noIssues } = props;
   const { onOpen, openEntries, onDispatch, footer, title, isPart, scope, viewBar, newIssueTeam } =
     props;
   const list = useIssuesList(props);
@@ -102,8 +110,13 @@ export function IssuesList(props: IssuesListProps) {
   useShellCommand("find", search);
   const { countOf } = list;
   const countedViews = useMemo(
-    () => views.map((view) => ({ ...view, count: countOf(view.value) })),
-    [views, countOf],
+    () =>
+      views.map((value) => ({
+        value,
+        label: viewLabels?.[value] ?? VIEW_LABEL[value],
+        count: countOf(value),
+      })),
+    [views, viewLabels, countOf],
   );
   const bar = useMemo(() => !scope && viewBar?.(query), [scope, viewBar, query]);
   const { focusFirst } = focus;

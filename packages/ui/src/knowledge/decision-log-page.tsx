@@ -56,18 +56,18 @@ export function DecisionLogPage({ log, marked, onBack }: DecisionLogPageProps) {
           </UiLink>
         ))}
       </section>
-      {entries.length > 0 ? (
-        <DecisionLog
-          decisions={entries}
-          marked={marked}
-          sessions={sessions.map((session) => ({
-            ...session,
-            displayTitle: sessionTitle(session),
-          }))}
-        />
-      ) : (
-        <p className={styles.quiet}>{isLoading ? "Loading entries" : "Nothing recorded here."}</p>
-      )}
+      <DecisionLog
+        decisions={entries}
+        marked={marked}
+        sessions={sessions.map((session) => ({
+          ...session,
+          displayTitle: sessionTitle(session),
+        }))}
+        sessionLink={sessionHref}
+        empty={
+          <p className={styles.quiet}>{isLoading ? "Loading entries" : "Nothing recorded here."}</p>
+        }
+      />
       {failure && (
         <p role="alert" className={styles.failure}>
           Could not load the rest of this log: {failure}{" "}

@@ -10,11 +10,8 @@ import { ISSUES_REFRESH, useIssuesHost } from "../../issues/use-issues-host.tsx"
 import { useApi, useShell } from "../../shell/shell-context.ts";
 import styles from "./issues-screen.module.css";
 
-const VIEWS = [
-  { value: "active", label: "Active" },
-  { value: "backlog", label: "Backlog" },
-  { value: "all", label: "All" },
-] as const;
+const VIEWS = ["active", "backlog", "all"] as const;
+const VIEW_LABELS = { all: "All" };
 const OPENING_STATE = { ...DEFAULT_ISSUE_STATE, show: "active" } as const;
 
 /** The issues of the workspace. */
@@ -37,6 +34,7 @@ export default function IssuesScreen() {
             payload={payload}
             initialState={OPENING_STATE}
             views={VIEWS}
+            viewLabels={VIEW_LABELS}
             noIssues={{
               title: "No issues yet",
               body:
