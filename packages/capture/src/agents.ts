@@ -1,5 +1,6 @@
 import { join, relative } from "node:path";
 import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
+import type { MakersHarnessId } from "@quillmere/schema/harnesses.ts";
 import type { Agent } from "./agent.ts";
 import { withNames } from "./codex-names.ts";
 import { fileAt, findFiles } from "./find.ts";
@@ -12,16 +13,15 @@ import { openCodeAgent } from "./opencode/opencode-agent.ts";
 import { fileSource } from "./source.ts";
 
 export function agentsOf(env: Environment, roots: () => readonly string[]): Agent[] {
-  return [
-    fileAgent(claudeCode, env, roots),
-    withNames(
-      fileAgent(codex, env, roots),
-      join(codexFolder(homeFolder(env), env), "session_index.jsonl"),
-    ),
-    fileAgent(gemini, env, roots),
-    fileAgent(cursor, env, roots),
-    openCodeAgent(env),
-  ];
+  const codexNames = join(codexFolder(homeFolder(env), env), "session_index.jsonl");
+  const agents: Record<MakersHarnessId, Agent> = {
+    "claude-code": fileAgent(claudeCode, env, roots),
+    codex: withNames(fileAgent(codex, env, roots), codexNames),
+    gemini: fileAgent(gemini, env, roots),
+    cursor: fileAgent(cursor, env, roots),
+    opencode: openCodeAgent(env),
+  };
+  return Object.values(agents);
 }
 
 function fileAgent<State>(

@@ -1,7 +1,16 @@
 import { z } from "zod";
+import type { MakersHarnessId } from "./harnesses.ts";
 
-/** The harnesses whose sessions are captured, as the capture layer names them. */
-export const CaptureHarness = z.enum(["claude-code", "codex", "gemini-cli", "cursor", "opencode"]);
+/** What team policies and usage counts call the agents whose sessions are captured. */
+const CAPTURE_NAMES = {
+  "claude-code": "claude-code",
+  codex: "codex",
+  gemini: "gemini-cli",
+  cursor: "cursor",
+  opencode: "opencode",
+} as const satisfies Record<MakersHarnessId, string>;
+
+export const CaptureHarness = z.enum(CAPTURE_NAMES);
 export type CaptureHarness = z.infer<typeof CaptureHarness>;
 
 /** How to start an agent's program. `env` comes on top of what the background process has. */

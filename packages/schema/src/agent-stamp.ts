@@ -1,3 +1,5 @@
+import { CaptureHarness } from "./agent-launch.ts";
+
 /** The stamp of a session whose agent loop the product runs itself. */
 export const NATIVE_SESSION_AGENT = "claude-agent-sdk";
 
@@ -7,8 +9,9 @@ export const ASSISTANT_AGENT = "wendrel";
 /** Ends the stamp of a session that the product started on another maker's harness. */
 export const LAUNCHED_AGENT_SUFFIX = "@quillmere";
 
-/** The capture layer's own word for a harness, where it differs from the stamp on sessions. */
-const STAMP_BY_CAPTURE_NAME = new Map([["gemini-cli", "gemini"]]);
+const STAMP_BY_CAPTURE_NAME = new Map<string, string>(
+  Object.entries(CaptureHarness.enum).map(([id, name]) => [name, id]),
+);
 
 export function launchedAgentStamp(harness: string): string {
   return `${harness}${LAUNCHED_AGENT_SUFFIX}`;

@@ -12,7 +12,7 @@ import {
 } from "./permission-modes.ts";
 
 test("every default and every skip mode is one of its harness's modes", () => {
-  for (const { modes, defaultMode, skipMode } of PERMISSION_MODES.values()) {
+  for (const { modes, defaultMode, skipMode } of Object.values(PERMISSION_MODES)) {
     expect(modes.map(({ mode }) => mode)).toEqual(expect.arrayContaining([defaultMode, skipMode]));
   }
 });

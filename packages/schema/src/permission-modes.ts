@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { type HarnessTable, rowOfHarness } from "./harnesses.ts";
 
 /** What a run that asked for "auto" continues in where "auto" is not available. */
 export const AUTO_FALLBACK_MODE = "acceptEdits";
@@ -51,77 +52,65 @@ const CLAUDE_CODE_MODES: HarnessModes = {
 };
 
 /** The permission modes of each harness, in the order of the choosers. */
-export const PERMISSION_MODES: ReadonlyMap<string, HarnessModes> = new Map([
-  ["claude-code", CLAUDE_CODE_MODES],
-  ["quillmere", CLAUDE_CODE_MODES],
-  [
-    "codex",
-    {
-      modes: [
-        {
-          mode: "workspace-write",
-          label: "Workspace write",
-          meaning: "edits inside its worktree only, in Codex's sandbox",
-        },
-        { mode: "read-only", label: "Read only", meaning: "reads only, in Codex's sandbox" },
-        {
-          mode: "danger-full-access",
-          label: "Full access",
-          meaning: "runs without Codex's sandbox",
-        },
-      ],
-      defaultMode: "workspace-write",
-      skipMode: "danger-full-access",
-    },
-  ],
-  [
-    "opencode",
-    {
-      modes: [
-        { mode: "ask", label: "Ask first", meaning: "asks you before edits and commands" },
-        { mode: "allow", label: "Allow everything", meaning: "allows everything" },
-      ],
-      defaultMode: "ask",
-      skipMode: "allow",
-    },
-  ],
-  [
-    "gemini",
-    {
-      modes: [
-        {
-          mode: "auto_edit",
-          label: "Auto edit",
-          meaning: "edits files on its own, declines what it would ask about",
-        },
-        { mode: "plan", label: "Plan only", meaning: "plans only, changes nothing" },
-        {
-          mode: "yolo",
-          label: "Run everything",
-          meaning: "runs everything, commands included",
-        },
-      ],
-      defaultMode: "auto_edit",
-      skipMode: "yolo",
-    },
-  ],
-  [
-    "cursor",
-    {
-      modes: [
-        {
-          mode: "default",
-          label: "Default",
-          meaning: "edits files and runs the commands Cursor allows, declines the rest",
-        },
-        { mode: "plan", label: "Plan only", meaning: "plans only, changes nothing" },
-        { mode: "force", label: "Run everything", meaning: "runs every command" },
-      ],
-      defaultMode: "default",
-      skipMode: "force",
-    },
-  ],
-]);
+export const PERMISSION_MODES: HarnessTable<HarnessModes> = {
+  "claude-code": CLAUDE_CODE_MODES,
+  quillmere: CLAUDE_CODE_MODES,
+  codex: {
+    modes: [
+      {
+        mode: "workspace-write",
+        label: "Workspace write",
+        meaning: "edits inside its worktree only, in Codex's sandbox",
+      },
+      { mode: "read-only", label: "Read only", meaning: "reads only, in Codex's sandbox" },
+      {
+        mode: "danger-full-access",
+        label: "Full access",
+        meaning: "runs without Codex's sandbox",
+      },
+    ],
+    defaultMode: "workspace-write",
+    skipMode: "danger-full-access",
+  },
+  opencode: {
+    modes: [
+      { mode: "ask", label: "Ask first", meaning: "asks you before edits and commands" },
+      { mode: "allow", label: "Allow everything", meaning: "allows everything" },
+    ],
+    defaultMode: "ask",
+    skipMode: "allow",
+  },
+  gemini: {
+    modes: [
+      {
+        mode: "auto_edit",
+        label: "Auto edit",
+        meaning: "edits files on its own, declines what it would ask about",
+      },
+      { mode: "plan", label: "Plan only", meaning: "plans only, changes nothing" },
+      {
+        mode: "yolo",
+        label: "Run everything",
+        meaning: "runs everything, commands included",
+      },
+    ],
+    defaultMode: "auto_edit",
+    skipMode: "yolo",
+  },
+  cursor: {
+    modes: [
+      {
+        mode: "default",
+        label: "Default",
+        meaning: "edits files and runs the commands Cursor allows, declines the rest",
+      },
+      { mode: "plan", label: "Plan only", meaning: "plans only, changes nothing" },
+      { mode: "force", label: "Run everything", meaning: "runs every command" },
+    ],
+    defaultMode: "default",
+    skipMode: "force",
+  },
+};
 
 export interface PermissionModeChoice {
   mode: string;
@@ -135,7 +124,7 @@ export function harnessHasMode(harness: string, mode: string): boolean {
 }
 
 export function isSkipMode(harness: string, mode: string): boolean {
-  return PERMISSION_MODES.get(harness)?.skipMode === mode;
+  return modesOf(harness)?.skipMode === mode;
 }
 
 export function permissionModeLabel(harness: string, mode: string): string {
@@ -148,7 +137,7 @@ export function permissionModeLine(harness: string, mode: string): string {
 }
 
 export function permissionModeChoices(harness: string): PermissionModeChoice[] {
-  const modes = PERMISSION_MODES.get(harness)?.modes ?? [];
+  const modes = modesOf(harness)?.modes ?? [];
   return modes.map(({ mode, label }) => ({
     mode,
     label,
@@ -159,7 +148,7 @@ export function permissionModeChoices(harness: string): PermissionModeChoice[] {
 
 export function repositoryDefaultModeLine(harness: string): string {
   const line = "The mode set for this repository.";
-  const table = PERMISSION_MODES.get(harness);
+  const table = modesOf(harness);
   if (!table) return line;
   return `${line} New ones start in ${permissionModeLabel(harness, table.defaultMode)}.`;
 }
@@ -195,8 +184,13 @@ export function runModeFallbackLine(
   return `${asked} is not available here${why}. This run uses ${used}: ${meaning}.`;
 }
 
+/** An agent that we don't know has none to choose. */
+export function modesOf(harness: string): HarnessModes | undefined {
+  return rowOfHarness(PERMISSION_MODES, harness);
+}
+
 function modeOf(harness: string, mode: string): PermissionMode | undefined {
-  return PERMISSION_MODES.get(harness)?.modes.find((known) => known.mode === mode);
+  return modesOf(harness)?.modes.find((known) => known.mode === mode);
 }
 
 function withoutClosingStops(sentence: string): string {

@@ -1,6 +1,21 @@
 import { NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { RuntimeHarness } from "@quillmere/schema/events/runtimes.ts";
+import { HARNESS_NAMES, type HarnessTable, isHarnessId } from "@quillmere/schema/harnesses.ts";
 import { harnessForAgent } from "./harnesses.ts";
+
+/** The agents whose own program can go on with a fork, in the order of their chooser. */
+const FORKS_INTO: HarnessTable<boolean> = {
+  "claude-code": true,
+  codex: true,
+  gemini: true,
+  opencode: true,
+  cursor: false,
+  quillmere: false,
+};
+
+export const FORK_INTO_AGENTS = Object.entries(FORKS_INTO).flatMap(([id, takesForks]) =>
+  takesForks && isHarnessId(id) ? [{ id, label: HARNESS_NAMES[id] }] : [],
+);
 
 interface Machine {
   harnesses: readonly Pick<RuntimeHarness, "id" | "installed" | "signedIn" | "launchable">[];

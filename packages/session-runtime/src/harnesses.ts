@@ -3,6 +3,12 @@ import {
   launchedAgentStamp,
   NATIVE_SESSION_AGENT,
 } from "@quillmere/schema/agent-stamp.ts";
+import {
+  HARNESS_NAMES,
+  type HarnessId,
+  type HarnessTable,
+  isHarnessId,
+} from "@quillmere/schema/harnesses.ts";
 import { CLAUDE_CODE_SHORTCUTS } from "./commands/claude-code.ts";
 import { CODEX_SHORTCUTS } from "./commands/codex.ts";
 import { CURSOR_SHORTCUTS } from "./commands/cursor.ts";
@@ -11,7 +17,7 @@ import { OPENCODE_SHORTCUTS } from "./commands/opencode.ts";
 import { type HarnessShortcuts, NO_SHORTCUTS } from "./harness-shortcuts.ts";
 
 export interface HarnessRecord {
-  id: string;
+  id: HarnessId;
   label: string;
   /** What a run on it uses. */
   description: string;
@@ -27,63 +33,55 @@ export interface HarnessRecord {
 
 const READY = { status: "ready", commands: { model: true, clear: true } } as const;
 
-/** Every agent harness that a session can run on. */
-export const HARNESSES: readonly HarnessRecord[] = [
-  {
+const RECORDS: HarnessTable<Omit<HarnessRecord, "id" | "label">> = {
+  "claude-code": {
     ...READY,
-    id: "claude-code",
-    label: "Claude Code",
     description: "your installed claude: your login, CLAUDE.md, settings and MCP servers",
     agentStamp: launchedAgentStamp("claude-code"),
     modelHint: "a model alias or id, e.g. sonnet, opus, haiku (blank = your Claude Code default)",
     shortcuts: CLAUDE_CODE_SHORTCUTS,
   },
-  {
+  quillmere: {
     ...READY,
-    id: "quillmere",
-    label: "Quillmere",
     description: "the Agent SDK's bundled Claude, no Claude Code install needed",
     agentStamp: NATIVE_SESSION_AGENT,
     modelHint: "a model alias or id, e.g. sonnet (blank = SDK default)",
     shortcuts: { ...CLAUDE_CODE_SHORTCUTS, screen: undefined },
   },
-  {
+  opencode: {
     ...READY,
-    id: "opencode",
-    label: "OpenCode",
     description: "sst/opencode run headless; your OpenCode providers and logins",
     agentStamp: launchedAgentStamp("opencode"),
     modelHint: "provider/model, e.g. openai/gpt-6.1-terra (blank = OpenCode default)",
     shortcuts: OPENCODE_SHORTCUTS,
   },
-  {
+  codex: {
     ...READY,
-    id: "codex",
-    label: "Codex",
     description: "your installed codex run headless; your Codex login and config",
     agentStamp: launchedAgentStamp("codex"),
     modelHint: "a model id, e.g. gpt-6.1-sol (blank = your Codex default)",
     shortcuts: CODEX_SHORTCUTS,
   },
-  {
+  gemini: {
     ...READY,
-    id: "gemini",
-    label: "Gemini CLI",
     description: "your installed gemini run headless; your Google login or Gemini key",
     agentStamp: launchedAgentStamp("gemini"),
     modelHint: "a model id, e.g. gemini-2.5-pro (blank = your Gemini CLI default)",
     shortcuts: GEMINI_SHORTCUTS,
   },
-  {
+  cursor: {
     ...READY,
-    id: "cursor",
-    label: "Cursor",
     description: "your installed cursor-agent run headless; your Cursor login and seat",
     agentStamp: launchedAgentStamp("cursor"),
     modelHint: "a Cursor model id, e.g. auto or gpt-5.3-codex (blank = your Cursor default)",
     shortcuts: CURSOR_SHORTCUTS,
   },
-];
+};
+
+/** Every agent harness that a session can run on. */
+export const HARNESSES: readonly HarnessRecord[] = Object.keys(RECORDS)
+  .filter(isHarnessId)
+  .map((id) => ({ id, label: HARNESS_NAMES[id], ...RECORDS[id] }));
 
 export function harnessById(id: string | undefined): HarnessRecord | undefined {
   return HARNESSES.find((harness) => harness.id === id);

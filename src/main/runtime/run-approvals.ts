@@ -4,11 +4,7 @@ import {
   type RuntimeStatusRecord,
   type WaitingRun,
 } from "@quillmere/schema/bridge/machine.ts";
-import {
-  harnessHasMode,
-  isSkipMode,
-  PERMISSION_MODES,
-} from "@quillmere/schema/permission-modes.ts";
+import { harnessHasMode, isSkipMode, modesOf } from "@quillmere/schema/permission-modes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { complain } from "../log.ts";
 import { ALLOW, approvalPrompt, DECLINE } from "./approval-prompt.ts";
@@ -120,7 +116,7 @@ export class RunApprovals {
 /** The dialog allows a skip mode for one run: it never becomes the repository's default. */
 function defaultModeOf({ harness, mode, defaultMode = mode }: WaitingRun): string {
   if (!isSkipMode(harness, defaultMode)) return defaultMode;
-  return PERMISSION_MODES.get(harness)?.defaultMode ?? defaultMode;
+  return modesOf(harness)?.defaultMode ?? defaultMode;
 }
 
 function checkAgent({ repository, harness }: ApprovedAgent): void {

@@ -14,6 +14,7 @@ import {
   type WhyOpenAnswer,
 } from "@quillmere/schema/why.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
+import { FORK_INTO_AGENTS } from "@quillmere/session-runtime/fork-agent.ts";
 import { z } from "zod";
 import type { CliCommand } from "../cli/command.ts";
 import { runCliJson, UNKNOWN_FORM } from "../cli/run.ts";
@@ -21,7 +22,6 @@ import { NOT_PUBLISHED, type TeammatesService } from "../teammates/teammates-ser
 
 const LIMIT_MS = 90_000;
 const LAST_NUMBER = 1_000;
-const FORK_INTO: readonly unknown[] = ["claude-code", "codex", "gemini", "opencode"];
 
 /** How the runner words a failed command; what follows is what the tool itself said. */
 const FAILED_COMMAND = /^quillmere .*? failed \(exit [^)]*\): (.*)$/s;
@@ -150,7 +150,8 @@ function checkedNumber(number: unknown): string {
 
 function intoArgs(agent: unknown): string[] {
   if (agent == null || agent === "") return [];
-  if (typeof agent === "string" && FORK_INTO.includes(agent)) return ["--into", agent];
+  const into = FORK_INTO_AGENTS.find(({ id }) => id === agent);
+  if (into) return ["--into", into.id];
   throw new Error("Pick Claude Code, Codex, Gemini CLI or OpenCode to fork into.");
 }
 

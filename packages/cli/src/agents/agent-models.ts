@@ -4,6 +4,7 @@ import { type Environment, homeFolder } from "@quillmere/computer/environment.ts
 import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import { programStart } from "@quillmere/computer/programs/program-start.ts";
 import { EffortLevel, type HarnessModelOption } from "@quillmere/schema/events/runtimes.ts";
+import { type HarnessTable, rowOfHarness } from "@quillmere/schema/harnesses.ts";
 import { effortLevels } from "@quillmere/schema/models.ts";
 import { z } from "zod";
 import { RpcProcess } from "../runs/rpc-process.ts";
@@ -36,10 +37,14 @@ const OPENCODE_ENTRY = /^\S+\/\S+\n(\{\n[\s\S]*?\n\})/gm;
 type Reader = (program: string, env: Environment) => Promise<HarnessModelOption[]>;
 
 /** The agents whose models only they themselves know. */
-const READERS = new Map<string, Reader>([
-  ["codex", codexModels],
-  ["opencode", openCodeModels],
-]);
+const READERS: HarnessTable<Reader | undefined> = {
+  codex: codexModels,
+  opencode: openCodeModels,
+  "claude-code": undefined,
+  quillmere: undefined,
+  gemini: undefined,
+  cursor: undefined,
+};
 
 export interface AgentWithModels extends FoundAgent {
   /** None where nobody knows. */
@@ -65,7 +70,7 @@ export class AgentModels {
 
   read(agents: readonly FoundAgent[], env: Environment, now: number): void {
     for (const { id, path, ready } of agents) {
-      const reader = READERS.get(id);
+      const reader = rowOfHarness(READERS, id);
       const isRecent = now - (this.#known.get(id)?.at ?? Number.NEGATIVE_INFINITY) < DAY_MS;
       if (!path || !ready || !reader || isRecent) continue;
       this.#known.set(id, { at: now, models: this.#known.get(id)?.models ?? [] });

@@ -2,11 +2,7 @@ import { credentialsPath, readCredentials } from "@quillmere/auth-client/credent
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
-import {
-  isSkipMode,
-  PERMISSION_MODES,
-  permissionModeLine,
-} from "@quillmere/schema/permission-modes.ts";
+import { isSkipMode, modesOf, permissionModeLine } from "@quillmere/schema/permission-modes.ts";
 import type { FoundAgent } from "../agents/agents.ts";
 import { shownWords } from "../runs/shown-text.ts";
 import { startRun } from "../runs/start-run.ts";
@@ -46,7 +42,7 @@ export async function considerRun(
   }
   const approvals = readApprovals(env);
   const approval = approvalOf(approvals, repository.fullName, harness);
-  const usual = PERMISSION_MODES.get(harness)?.defaultMode ?? "default";
+  const usual = modesOf(harness)?.defaultMode ?? "default";
   const mode = request.permissionMode ?? approval?.mode ?? usual;
   const skips = isSkipMode(harness, mode);
   if (approval && (!skips || approvals.runs.includes(requestId))) {

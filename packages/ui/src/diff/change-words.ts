@@ -1,22 +1,19 @@
 import { changeHunks, WORKTREE_TOOL_NAME } from "@quillmere/changes/change-hunks.ts";
 import { countChangedLines, type LineCounts } from "@quillmere/changes/line-diff.ts";
-import { harnessKey } from "@quillmere/schema/agent-stamp.ts";
+import { harnessKey, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { FileChange, FileChangeKind } from "@quillmere/schema/file-changes.ts";
+import { isHarnessId } from "@quillmere/schema/harnesses.ts";
+import { agentIdentity } from "../marks/agents.ts";
 
 /** Every sentence that a person reads about a single change. */
 
-const AGENT_NAMES = new Map([
-  ["codex", "Codex"],
-  ["claude-code", "Claude Code"],
-  ["claude-agent-sdk", "Claude"],
-  ["opencode", "OpenCode"],
-  ["cursor", "Cursor"],
-  ["gemini", "Gemini"],
-]);
-
 /** The agent's name. One that we don't know reads as it was stamped. */
 export function agentLabel(agent: string | undefined): string {
-  return agent ? (AGENT_NAMES.get(harnessKey(agent)) ?? agent) : "This agent";
+  if (!agent) return "This agent";
+  const harness = harnessKey(agent);
+  // Our own agent has Claude's tools, and what they report.
+  if (harness === NATIVE_SESSION_AGENT) return "Claude";
+  return isHarnessId(harness) ? agentIdentity(harness).name : agent;
 }
 
 /** The changed lines of a change; none when nobody can prove a number, which is never shown as 0. */

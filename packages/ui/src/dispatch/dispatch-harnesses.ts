@@ -1,4 +1,5 @@
 import type { HarnessModelOption } from "@quillmere/schema/events/runtimes.ts";
+import type { HarnessTable } from "@quillmere/schema/harnesses.ts";
 import { CLAUDE_MODELS, GEMINI_MODELS } from "@quillmere/schema/models.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 
@@ -13,30 +14,23 @@ export interface DispatchHarness {
   models: readonly HarnessModelOption[];
 }
 
-interface Offer extends Pick<DispatchHarness, "id" | "installUrl"> {
-  models?: readonly HarnessModelOption[];
-}
+type Offer = Partial<Pick<DispatchHarness, "installUrl" | "models">>;
 
 /** In the order of every agent chooser. */
-const OFFERS: readonly Offer[] = [
-  {
-    id: "claude-code",
+const OFFERS: HarnessTable<Offer> = {
+  "claude-code": {
     installUrl: "https://docs.claude.com/en/docs/claude-code/setup",
     models: CLAUDE_MODELS,
   },
-  { id: "codex", installUrl: "https://developers.openai.com/codex/cli" },
-  { id: "opencode", installUrl: "https://opencode.ai/docs" },
-  { id: "quillmere", models: CLAUDE_MODELS },
-  {
-    id: "gemini",
-    installUrl: "https://github.com/google-gemini/gemini-cli",
-    models: GEMINI_MODELS,
-  },
-  { id: "cursor", installUrl: "https://docs.cursor.com/en/cli/overview" },
-];
+  codex: { installUrl: "https://developers.openai.com/codex/cli" },
+  opencode: { installUrl: "https://opencode.ai/docs" },
+  quillmere: { models: CLAUDE_MODELS },
+  gemini: { installUrl: "https://github.com/google-gemini/gemini-cli", models: GEMINI_MODELS },
+  cursor: { installUrl: "https://docs.cursor.com/en/cli/overview" },
+};
 
-export const DISPATCH_HARNESSES: readonly DispatchHarness[] = OFFERS.flatMap(
-  ({ id, installUrl, models = [] }) => {
+export const DISPATCH_HARNESSES: readonly DispatchHarness[] = Object.entries(OFFERS).flatMap(
+  ([id, { installUrl, models = [] }]) => {
     const harness = harnessById(id);
     if (!harness) return [];
     return [{ id, name: harness.label, agent: harness.agentStamp, installUrl, models }];

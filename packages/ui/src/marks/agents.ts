@@ -1,5 +1,6 @@
 import type { LogoName } from "@quillmere/brand/logos.ts";
-import { harnessOf } from "@quillmere/schema/agent-stamp.ts";
+import { ASSISTANT_AGENT, harnessOf, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
+import type { HarnessTable } from "@quillmere/schema/harnesses.ts";
 
 export interface AgentIdentity {
   name: string;
@@ -12,18 +13,23 @@ export interface AgentIdentity {
 const INK = "var(--ink)";
 const INK_2 = "var(--ink-2)";
 
+const HARNESSES: HarnessTable<AgentIdentity> = {
+  "claude-code": { name: "Claude Code", icon: "claude", color: "#d97757" },
+  quillmere: { name: "Quillmere", icon: "quillmere", color: INK },
+  codex: { name: "Codex", icon: "openai", color: INK },
+  cursor: { name: "Cursor", icon: "cursor", color: INK },
+  gemini: { name: "Gemini", icon: "gemini", color: "#5ea1f7" },
+  opencode: { name: "OpenCode", icon: "opencode", color: INK },
+};
+
 const AGENTS = new Map<string, AgentIdentity>([
-  ["claude-agent-sdk", { name: "Quillmere", icon: "quillmere", color: INK }],
-  ["wendrel", { name: "Wendrel", icon: "wendrel", color: INK }],
-  ["claude-code", { name: "Claude Code", icon: "claude", color: "#d97757" }],
+  ...Object.entries(HARNESSES),
+  [NATIVE_SESSION_AGENT, HARNESSES.quillmere],
+  [ASSISTANT_AGENT, { name: "Wendrel", icon: "wendrel", color: INK }],
   ["claude", { name: "Claude", icon: "claude", color: "#d97757" }],
   ["claude-ai", { name: "Claude.ai", icon: "claude", color: "#d97757" }],
-  ["codex", { name: "Codex", icon: "openai", color: INK }],
   ["chatgpt", { name: "ChatGPT", icon: "openai", color: INK }],
-  ["cursor", { name: "Cursor", icon: "cursor", color: INK }],
-  ["gemini", { name: "Gemini", icon: "gemini", color: "#5ea1f7" }],
   ["copilot", { name: "Copilot", icon: "copilot", color: INK }],
-  ["opencode", { name: "OpenCode", icon: "opencode", color: INK }],
 ]);
 
 const UNKNOWN: AgentIdentity = { name: "Agent", color: INK_2 };

@@ -1,8 +1,9 @@
+import { FORK_INTO_AGENTS } from "@quillmere/session-runtime/fork-agent.ts";
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
-import { FORK_INTO_AGENTS, ForkDialog, type ForkDialogProps } from "./fork-dialog.tsx";
+import { ForkDialog, type ForkDialogProps } from "./fork-dialog.tsx";
 
 afterEach(cleanup);
 

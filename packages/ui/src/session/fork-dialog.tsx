@@ -12,14 +12,6 @@ export interface ForkAgent {
   label: string;
 }
 
-/** Agents that a fork can go on in, on the person's own computer. */
-export const FORK_INTO_AGENTS: readonly ForkAgent[] = [
-  { id: "claude-code", label: "Claude Code" },
-  { id: "codex", label: "Codex" },
-  { id: "gemini", label: "Gemini CLI" },
-  { id: "opencode", label: "OpenCode" },
-];
-
 const OWN: ForkAgent = { id: "", label: "Quillmere" };
 
 /**

@@ -1,7 +1,7 @@
 import type { WhySession } from "@quillmere/schema/why.ts";
+import { FORK_INTO_AGENTS } from "@quillmere/session-runtime/fork-agent.ts";
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { FORK_INTO_AGENTS } from "@quillmere/ui/session/fork-dialog.tsx";
 import { CommitSessions, type CommitSessionsProps } from "@quillmere/ui/why/commit-sessions.tsx";
 import type { WhyAction } from "@quillmere/ui/why/why-session-row.tsx";
 import { whyTitle } from "@quillmere/ui/why/why-words.ts";

@@ -1,6 +1,7 @@
 import type { SessionDetail } from "@quillmere/schema/procedures/session-records.ts";
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
 import { continuedOnLine } from "@quillmere/schema/session-ending.ts";
+import { FORK_INTO_AGENTS } from "@quillmere/session-runtime/fork-agent.ts";
 import { AttachmentLoaderContext } from "@quillmere/ui/composer/message-attachments.tsx";
 import type { ConversationItem } from "@quillmere/ui/conversation/fold/item.ts";
 import { useConversation } from "@quillmere/ui/conversation/fold/use-conversation.ts";
@@ -11,7 +12,6 @@ import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { ChangesClientProvider } from "@quillmere/ui/session/changes/changes-client.ts";
 import { SessionChanges } from "@quillmere/ui/session/changes/session-changes.tsx";
 import { SessionLinkContext } from "@quillmere/ui/session/context.tsx";
-import { FORK_INTO_AGENTS } from "@quillmere/ui/session/fork-dialog.tsx";
 import type { SessionPerson } from "@quillmere/ui/session/session-page-header.tsx";
 import { RUN_LABEL } from "@quillmere/ui/session-state/run-state.ts";
 import { useEffect, useMemo } from "react";

@@ -1,6 +1,8 @@
 import { harnessOf } from "@quillmere/schema/agent-stamp.ts";
 import type { Distillate } from "@quillmere/schema/distillate.ts";
+import { HARNESS_NAMES } from "@quillmere/schema/harnesses.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
+import { harnessForAgent } from "@quillmere/session-runtime/harnesses.ts";
 import { z } from "zod";
 import { isOfHarness } from "../../read-models/rosters.ts";
 import { issueLinkRef, sessionRef, titleOfRow } from "../refs.ts";
@@ -21,7 +23,10 @@ export const listSessions = read({
       .optional()
       .describe("live: an agent runs it now; idle: left open."),
     person: z.string().optional().describe('Who started it: "me", or a part of a name.'),
-    agent: z.string().optional().describe("claude-code, codex, gemini, cursor, opencode."),
+    agent: z
+      .string()
+      .optional()
+      .describe(`${Object.keys(HARNESS_NAMES).join(", ")}.`),
     query: z.string().optional().describe("Words of its title, repository, issue or outcome."),
     limit: z.int().min(1).max(MOST).optional(),
   }),
@@ -38,7 +43,7 @@ export const listSessions = read({
       (session) =>
         isOfHarness(session) &&
         (!filter || stateOf(session) === filter) &&
-        (!agent || harnessOf(session.attributes.agent) === agent) &&
+        (!agent || harnessForAgent(session.attributes.agent)?.id === agent) &&
         (!person || isStartedBy(session, person, principalId)) &&
         tells(query, session.displayTitle, session.repo, session.outcome, ...issueWords(session)),
     );
