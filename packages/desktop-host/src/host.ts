@@ -214,6 +214,8 @@ export interface Dialogs {
     buttons: string[];
     defaultButton: number;
     closeButton: number;
+    /** Nobody waits for it: keys and clicks of its first moment are meant for something else. */
+    comesUnasked?: boolean;
     parent?: HostWindow | null;
     /** Closes the box when its question is settled elsewhere. */
     signal?: AbortSignal;

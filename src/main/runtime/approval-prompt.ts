@@ -17,6 +17,7 @@ export function approvalPrompt(
     quote: prompt ? { heading: `Asked by ${askedBy ?? "you"}`, text: prompt } : undefined,
     buttons: ["Allow", "Decline", "Not Now"],
     closeButton: NOT_NOW,
+    comesUnasked: true,
   };
   if (skips) {
     return {

@@ -28,8 +28,8 @@ export class RunApprovals {
   readonly #options: RunApprovalsOptions;
   /** The requests put to the person since the app started. */
   readonly #asked = new Set<string>();
-  /** The run that the open dialog is about. */
-  #asking: { requestId: string; dialog: AbortController } | undefined;
+  /** The run that the open dialog is about, and when that has had its effect. */
+  #asking: { run: WaitingRun; dialog: AbortController; over: Promise<void> } | undefined;
 
   constructor(options: RunApprovalsOptions) {
     this.#options = options;
@@ -40,26 +40,39 @@ export class RunApprovals {
     const record = this.#options.record();
     // A runtime that could not look does not know which runs wait.
     if (!this.#asking || !record || record.lastError !== null) return;
-    const { requestId, dialog } = this.#asking;
-    if (!record.awaiting.some((run) => run.requestId === requestId)) dialog.abort();
+    const { run, dialog } = this.#asking;
+    if (!record.awaiting.some(({ requestId }) => requestId === run.requestId)) dialog.abort();
   }
 
   /** With `again`, also a run that the person left waiting: that of the named session, else the first. */
   async promptNext({ again = false, of }: { again?: boolean; of?: string } = {}): Promise<void> {
+    const asking = this.#asking;
+    if (asking && (!again || of === undefined || of === asking.run.sessionId)) {
+      if (again) this.#options.showAsked();
+      return;
+    }
     const record = this.#options.record();
-    if (this.#asking && again) this.#options.showAsked();
-    if (!record || this.#asking) return;
-    const run = record.awaiting.find(
+    const run = record?.awaiting.find(
       ({ requestId, sessionId }) =>
         (again || !this.#asked.has(requestId)) && (of === undefined || of === sessionId),
     );
-    if (!run) return;
+    if (!record || !run) return;
+    // The person wants to answer another one first.
+    asking?.dialog.abort();
+    await asking?.over;
+    if (this.#asking) return;
     const dialog = new AbortController();
-    this.#asking = { requestId: run.requestId, dialog };
+    const over = this.#ask(run, record.name, dialog.signal).finally(() => {
+      this.#asking = undefined;
+    });
+    this.#asking = { run, dialog, over };
+    await over;
+  }
+
+  async #ask(run: WaitingRun, machine: string, signal: AbortSignal): Promise<void> {
     this.#asked.add(run.requestId);
     try {
-      const { signal } = dialog;
-      const answer = await this.#options.ask({ ...approvalPrompt(run, record.name), signal });
+      const answer = await this.#options.ask({ ...approvalPrompt(run, machine), signal });
       // Should it wait again, the person has not answered yet.
       if (signal.aborted) this.#asked.delete(run.requestId);
       if (answer === ALLOW) await this.#allow(run);
@@ -67,8 +80,6 @@ export class RunApprovals {
         await this.#options.command.run(["runtime", "decline", run.sessionId]);
     } catch (error) {
       complain(`[runtime] approval failed: ${messageOf(error)}`);
-    } finally {
-      this.#asking = undefined;
     }
   }
 

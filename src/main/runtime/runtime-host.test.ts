@@ -223,24 +223,29 @@ test("a run left waiting is asked about again only from the tray", async () => {
   expect(commands()[1]).toBe("runtime decline s-1");
 });
 
-test("a session's page asks again about its own run", async () => {
+test("a session's page asks again about its own run, before one that is asked about now", async () => {
   const { runtime, desktop } = hostRuntime();
   report({ awaiting: [{ ...WAITING, requestId: "req-2", sessionId: "s-2" }, WAITING] });
-  const first = Promise.withResolvers<{ button: string }>();
-  desktop.answerNext(first.promise);
+  const review = (of: string) => void runtime.runApprovals.promptNext({ again: true, of });
+  desktop.answerNext(new Promise(() => {}));
   runtime.refresh();
   await until(() => desktop.dialogLog.length === 1);
   // While it is open it may stand behind the page.
-  void runtime.runApprovals.promptNext({ again: true, of: "s-1" });
+  review("s-2");
   expect(desktop.dialogLog[1]).toBe("dialog: bringForward");
-  first.resolve({ button: "Not Now" });
-  expect(runtime.machineStatus().awaiting).toEqual(["s-2", "s-1"]);
+  desktop.answerNext({ button: "Decline" });
+  review("s-1");
+  review("s-1");
+  await until(() => commands().length > 0);
+  expect(commands()).toEqual(["runtime decline s-1"]);
+  // Nobody has answered the first one yet.
   desktop.answerNext({ button: "Decline" });
   await until(() => {
-    void runtime.runApprovals.promptNext({ again: true, of: "s-1" });
-    return commands().length > 0;
+    runtime.refresh();
+    return commands().length > 1;
   });
-  expect(commands()).toEqual(["runtime decline s-1"]);
+  expect(commands()[1]).toBe("runtime decline s-2");
+  expect(desktop.dialogLog).toHaveLength(4);
 });
 
 test("a run that was answered in a terminal takes its dialog with it, and the next one is asked", async () => {

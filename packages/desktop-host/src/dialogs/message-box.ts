@@ -17,6 +17,8 @@ export type BoxOptions = Omit<DialogSettings, "binding" | "style"> & {
   title: string;
   background: string;
   parent: HostWindow | null;
+  /** It takes no answer in its first moment. */
+  comesUnasked?: boolean;
 };
 
 const WORLD = "quillmere-dialog";
@@ -25,23 +27,31 @@ const BINDING = "tellDialog";
 /** A box that has not drawn by then, on a computer that had no time for it, never may. */
 const PATIENCE_MS = 3000;
 
+/** So long somebody who did not wait for a box needs to notice it. */
+const NOTICE_MS = 500;
+
 /** Shows a message box and answers the button; nothing when it was closed without one. */
 export function showMessageBox(
   open: OpenDialog,
-  { title, background, parent, ...content }: BoxOptions,
+  { title, background, parent, comesUnasked = false, ...content }: BoxOptions,
 ): Promise<{ button: number; field: string } | undefined> {
   const settings = { ...content, binding: BINDING, style: HOST_STYLE + DIALOG_STYLE };
   const source = pageScript(dialogPage, settings, { browserKeys });
   const answer = Promise.withResolvers<{ button: number; field: string } | undefined>();
   const show = (patienceMs: number) => {
     let late: NodeJS.Timeout | undefined;
+    let isNoticed = !comesUnasked;
     const hear = (message: DialogMessage) => {
       clearTimeout(late);
       if (message.is === "drawn") {
         dialog.resize(message.width, message.height);
         dialog.window.show();
+        setTimeout(() => {
+          isNoticed = true;
+        }, NOTICE_MS);
         return;
       }
+      if (!isNoticed) return;
       answer.resolve(message.is === "button" ? message : undefined);
       dialog.window.close();
     };
