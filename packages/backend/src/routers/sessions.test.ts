@@ -428,6 +428,40 @@ test("a message wakes a session also after the clock was set back", async () => 
   clock.now += 30 * 60_000;
 });
 
+test("what people write to a run that has died begins another one, once", async () => {
+  const { backend, dana, lee } = home;
+  const wanted = { ...draft, idempotencyKey: "died" };
+  const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
+  const reader = { sessionId, principalId: lee.caller.principalId };
+  await backend.call("sessions.grantAccess", reader, dana);
+  const say = (text: string, who = dana) =>
+    backend.call("terminal.postMessage", { sessionId, text }, who);
+  const wanting = async () => {
+    const poll = { runtimeId: RUNTIME, accepting: true, runs: [] };
+    const { requests } = await backend.call("runtimes.poll", poll, dana);
+    return requests.filter((one) => one.sessionId === sessionId).map(({ payload }) => payload);
+  };
+  const end = (runId: string, reason: "abandoned" | "stopped") =>
+    append([now("quillmere.session.run_ended", { sessionId, runId, reason })], "runtime");
+  await append([runStarted(sessionId, "first")], "runtime");
+  await say("Go on");
+  await say("And on", lee);
+  expect(await wanting()).toEqual([]);
+  await end("first", "abandoned");
+  expect(await wanting()).toMatchObject([{ prompt: "Go on", resume: {} }]);
+  // It dies before it has heard them: a third one would, too.
+  await append([runStarted(sessionId, "second")], "runtime");
+  await end("second", "abandoned");
+  expect(await wanting()).toEqual([]);
+
+  await say("Once more");
+  await append([runStarted(sessionId, "third")], "runtime");
+  await say("Never mind");
+  await backend.call("sessions.stop", { sessionId, idempotencyKey: "died" }, dana);
+  await end("third", "stopped");
+  expect(await wanting()).toEqual([]);
+});
+
 test("only its machine's own person wakes a session, and nobody one that came through git", async () => {
   const { backend, dana, lee } = home;
   const asleep = async (from: "runtime" | "git") => {

@@ -7,12 +7,12 @@ import type { FoldedSession } from "../read-models/folded-session.ts";
 import { sessionIsLive } from "../read-models/liveness.ts";
 import { mentionablePeople } from "../read-models/names.ts";
 import { reachOf } from "../read-models/reach.ts";
-import { isOpenToAll } from "../read-models/session-access.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { keepTyped } from "../read-models/typed-words.ts";
 import { Refusal } from "../refusal.ts";
+import { goOn } from "../runs/go-on.ts";
 import { requestWaits } from "../runs/requests.ts";
-import { changedAsleep, wakeUp } from "../runs/wake-up.ts";
+import { wakeUp } from "../runs/wake-up.ts";
 import { commandIn, issueCommand } from "./issue-command.ts";
 import { citedIn } from "./stored-files.ts";
 
@@ -56,18 +56,7 @@ export function postMessage(
     ...(attachments.length > 0 && { attachments }),
   });
   if (isForAgent) keepTyped(sql, messageEventId, { text: typed });
-  if (wake) {
-    const { model = wake.settings.model, isCleared } = changedAsleep(sql, sessionId, state);
-    context.append("quillmere.session.run_requested", {
-      ...wake.settings,
-      model,
-      sessionId,
-      requestId: randomUUID(),
-      prompt: text,
-      resume: { after: wake.after, messageEventId, ...(isCleared && { isCleared }) },
-      ...(!isOpenToAll(sql, sessionId) && { isRestricted: true }),
-    });
-  }
+  if (wake) goOn(context, wake, { sessionId, state, messageEventId, text });
   return { messageId };
 }
 

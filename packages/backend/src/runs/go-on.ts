@@ -1,0 +1,62 @@
+import { randomUUID } from "node:crypto";
+import type { WriteContext } from "../context.ts";
+import type { FoldedSession } from "../read-models/folded-session.ts";
+import { undelivered } from "../read-models/messages-to-agents.ts";
+import { latestRun, openRun } from "../read-models/run-facts.ts";
+import { isOpenToAll } from "../read-models/session-access.ts";
+import { sessionState } from "../read-models/session-rows.ts";
+import { eventAt, eventsOfType } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
+import { requestWaits } from "./requests.ts";
+import { changedAsleep, type WakeUp, wakeUp } from "./wake-up.ts";
+
+interface Words {
+  sessionId: string;
+  state: FoldedSession;
+  messageEventId: string;
+  text: string;
+}
+
+/** Asks for a run in which a session that sleeps hears a message. */
+export function goOn(
+  context: WriteContext,
+  { settings, after }: WakeUp,
+  { sessionId, state, messageEventId, text }: Words,
+): void {
+  const { model = settings.model, isCleared } = changedAsleep(context.sql, sessionId, state);
+  context.append("quillmere.session.run_requested", {
+    ...settings,
+    model,
+    sessionId,
+    requestId: randomUUID(),
+    prompt: text,
+    resume: { after, messageEventId, ...(isCleared && { isCleared }) },
+    ...(!isOpenToAll(context.sql, sessionId) && { isRestricted: true }),
+  });
+}
+
+/**
+ * For a session whose run has just ended: people may have written to it while it still counted as running. What
+ * this run could have heard from its start wakes no other one, which might end in the same way for ever.
+ */
+export function goOnWithUnheard(context: WriteContext, sessionId: string): void {
+  const { sql } = context;
+  const state = sessionState(sql, sessionId);
+  if (!state || openRun(state) || requestWaits(state)) return;
+  const began = latestRun(state)?.started?.arrival ?? 0;
+  const since = Math.max(began, lastStop(sql, sessionId));
+  const unheard = undelivered(sql, sessionId).find((arrival) => arrival > since);
+  const message = unheard === undefined ? undefined : eventAt(sql, unheard);
+  const wake = message && wakeUp(context, sessionId, state);
+  if (!wake || message.type !== "quillmere.session.message_posted") return;
+  goOn(context, wake, { sessionId, state, messageEventId: message.id, text: message.payload.text });
+}
+
+/** Where the log holds the last wish that the session's run should end. */
+function lastStop(sql: Sql, sessionId: string): number {
+  const stops = eventsOfType(sql, sessionId, "quillmere.session.stop_requested");
+  const last = stops.findLast(
+    ({ type, payload }) => type === "quillmere.session.stop_requested" && !payload.jobs,
+  );
+  return last?.arrival ?? 0;
+}
