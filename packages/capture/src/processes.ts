@@ -109,11 +109,18 @@ function harnessOf([program = "", script = "", ...rest]: string[]): string | und
   return AGENT_OF_PROGRAM.get(nameOf(program)) ?? AGENT_OF_PROGRAM.get(nameOf(script));
 }
 
-/** When a process began, in the system's own words: ids are used again. */
+/** When a process began, in the system's own words: ids are used again. Windows only tells whether it runs. */
 export async function startOf(pid: number, platform: NodeJS.Platform): Promise<string | undefined> {
   if (platform === "linux") {
     const facts = await readFile(`/proc/${pid}/stat`, "utf8").catch(() => "");
     return facts.slice(facts.lastIndexOf(")") + 2).split(" ")[19];
   }
-  return isRunning(pid) ? "running" : undefined;
+  if (platform === "win32") return isRunning(pid) ? "running" : undefined;
+  // Whoever compares may have another language, or be in another time zone by then.
+  const env = { LC_ALL: "C", TZ: "UTC" };
+  const asked = promisify(execFile)("/bin/ps", ["-o", "lstart=", "-p", String(pid)], { env });
+  return asked.then(
+    ({ stdout }) => stdout.trim(),
+    () => undefined,
+  );
 }

@@ -67,6 +67,10 @@ export class AcpAgent implements Agent {
     return this.#rpc.ended;
   }
 
+  get pid(): number | undefined {
+    return this.#rpc.pid;
+  }
+
   say(text: string, files: readonly AttachedFile[]): Promise<SteeringBoundary> {
     const heard = Promise.withResolvers<SteeringBoundary>();
     this.#unsaid.push({ text, files, onHeard: heard.resolve });

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { afterAll, expect, test } from "vitest";
 import { MadePerson } from "../test-person.ts";
-import { leftOrders, runningOrders, saveOrder } from "./run-order.ts";
+import { leftOrders, readOrder, runningOrders, saveOrder } from "./run-order.ts";
 
 const ana = new MadePerson();
 afterAll(() => ana.leave());
@@ -30,12 +30,17 @@ function startRun(requestId: string) {
 test("only runs whose process is gone are left", async () => {
   const going = startRun("going");
   const killed = startRun("killed");
+  const restarted = startRun("restarted");
   const ended = once(killed, "exit");
   killed.kill("SIGKILL");
   await ended;
+  // Since then the computer has given its id to another program.
+  const other = readOrder("restarted", ana.env);
+  if (other) saveOrder({ ...other, pid: process.pid }, ana.env);
+  restarted.kill();
   const orders = await runningOrders(ana.env, process.platform);
-  const left = leftOrders(ana.env);
+  const left = await leftOrders(ana.env, process.platform);
   going.kill();
   expect(orders.map(({ request }) => request.requestId)).toEqual(["going"]);
-  expect(left.map(({ request }) => request.requestId)).toEqual(["killed"]);
+  expect(left.map(({ request }) => request.requestId)).toEqual(["killed", "restarted"]);
 });

@@ -96,7 +96,7 @@ export class RuntimeLoop {
       }
       this.#models.read(this.#agents, env, now());
       const places = await this.#currentPlaces();
-      await settleLeftRuns(env, now);
+      await settleLeftRuns(env, platform, now);
       for (const place of places) {
         await this.#register(place, config);
         awaiting.push(...(await this.#take(place, config)));

@@ -8,6 +8,7 @@ import { openStore } from "@quillmere/backend/store/open-store.ts";
 import { keepAttachedFile, localAttachmentsDir } from "@quillmere/computer/files/attached-files.ts";
 import { isRunning } from "@quillmere/computer/is-running.ts";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { runningOrders } from "../runs/run-order.ts";
 import { PATIENCE } from "../test-person.ts";
 import { MadeRuntime } from "./test-runtime.ts";
 
@@ -237,6 +238,20 @@ describe("a run that is told to end while its agent waits", () => {
     ana.start();
     await session.event("run_ended", SIGNALLED);
   });
+});
+
+test.concurrent("a run that is killed takes its agent with it, and what people wrote meanwhile reaches another", async () => {
+  const session = await ana.send("Please watch the sea");
+  await session.hears("The water still rises.");
+  const orders = await runningOrders(ana.env, process.platform);
+  const order = orders.find(({ request }) => request.sessionId === session.sessionId);
+  process.kill(Number(order?.pid), "SIGKILL");
+  await session.say("Good morning");
+  await session.event("run_ended", { reason: "abandoned" });
+  // Windows does not tell whose process it is.
+  if (process.platform !== "win32") expect(order?.agent && isRunning(order.agent.pid)).toBe(false);
+  await session.hears("You said: Good morning");
+  await session.stop();
 });
 
 /** What the agent does when a person says this word. */
