@@ -116,6 +116,7 @@ function Doc({ start }: { start: string }) {
               carets={[{ ...TOMAS, anchor: caret - 10, head: caret }]}
               follow={(selection, from) => paper.follow(selection, from)}
               onEdit={(edit) => paper.write(edit)}
+              mayOrder={() => true}
               onOrder={(next, before) => paper.write({ text: next, before })}
               onSelect={() => {}}
             />

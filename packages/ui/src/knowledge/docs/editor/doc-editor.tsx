@@ -158,6 +158,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                   carets={view.carets}
                   follow={(selection, from) => engine.follow(selection, from)}
                   onEdit={write}
+                  mayOrder={(hasWaited) => engine.mayOrder(hasWaited)}
                   onOrder={(next, before) => engine.ordered(next, before)}
                   onSelect={() => engine.reportSelection(() => rich.current?.selection())}
                 />

@@ -167,6 +167,15 @@ export class DocEngine {
     this.#afterChange();
   }
 
+  /**
+   * Whether the numbers of lists may be put in order here. Two windows that do it at once write each number twice, so
+   * it waits until all that was typed has landed, and whoever wrote last is first.
+   */
+  mayOrder(hasWaited: boolean): boolean {
+    const { pending, wroteLast } = this.#session;
+    return !pending && (wroteLast || hasWaited);
+  }
+
   canStep(direction: "back" | "forth"): boolean {
     return !this.#view.isReadOnly && this.#session.canStep(direction);
   }

@@ -50,6 +50,9 @@ export const NumberedLists = Extension.create({
   ],
 });
 
+/** Whether the person has changed no list since its numbers were put in order. */
+export const isInOrder = ({ state }: Editor) => changedKey.getState(state)?.length === 0;
+
 /** Counts the lists anew that the person has changed. */
 export function orderNumbers({ state, view, isEditable }: Editor): void {
   const places = changedKey.getState(state) ?? [];

@@ -35,7 +35,7 @@ import { DrawnTaskItem } from "./drawn-task-item.ts";
 import { EnterAtBreak } from "./enter-at-break.ts";
 import { EnterPlace } from "./enter-place.ts";
 import { firstWords } from "./first-words.ts";
-import { NumberedLists, ORDERS, orderNumbers } from "./numbered-lists.ts";
+import { isInOrder, NumberedLists, ORDERS, orderNumbers } from "./numbered-lists.ts";
 import { OwnAddresses } from "./own-addresses.ts";
 import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
 import type { OwnEdit } from "./own-edit.ts";
@@ -52,8 +52,10 @@ import { useRichMention } from "./use-rich-mention.ts";
 
 /** A pause in typing. */
 const REST_MS = 200;
-/** From the last change until the numbers of lists are put in order. */
+/** From the last change until the numbers of lists are put in order, and between looks whether they may be. */
 const ORDER_MS = 1_000;
+/** After so many looks others have had their time to do it. */
+const LOOKS_OF_OTHERS = 3;
 /** From the end of what an input method wrote until the editor has taken it. */
 const COMPOSED_MS = 50;
 /** The bar at the top hides no caret: the column's `scroll-padding-top` for where the editor itself scrolls. */
@@ -78,6 +80,8 @@ export interface RichDocEditorProps {
   /** Where in `text` the selection belongs that stood so in `from`, which was `text` before. */
   follow: (selection: TextSelection, from: string) => TextSelection;
   onEdit: (edit: OwnEdit) => void;
+  /** Whether the numbers of lists may be put in order now, `hasWaited` for others to do it. */
+  mayOrder: (hasWaited: boolean) => boolean;
   /** Takes an edit that only puts the numbers of lists in order, which nobody typed. */
   onOrder: (text: string, before: string) => void;
   onSelect: () => void;
@@ -94,6 +98,7 @@ export function RichDocEditor({
   isReadOnly,
   carets,
   follow,
+  mayOrder,
   ref,
   ...events
 }: RichDocEditorProps) {
@@ -227,7 +232,7 @@ export function RichDocEditor({
   }, [editor, text, carets, isComposing]);
   useCarets(editor, { source: text, carets, drawn: drawnCarets, isHeld: isComposing });
   useIssueNames(editor);
-  useNumberOrder(editor, text);
+  useNumberOrder(editor, text, mayOrder);
   useEffect(() => {
     // The next key press must be answered in the next frame, however long the doc is.
     const rest = setTimeout(() => expectEdit(text, serializeDoc(editor.state.doc)), REST_MS);
@@ -298,12 +303,24 @@ function useIssueNames(editor: Editor): void {
 }
 
 /** Puts the numbers of lists in order in a pause, and when the editor goes. */
-function useNumberOrder(editor: Editor, text: string): void {
+function useNumberOrder(
+  editor: Editor,
+  text: string,
+  mayOrder: RichDocEditorProps["mayOrder"],
+): void {
+  const order = useEffectEvent((hasWaited: boolean) => {
+    if (mayOrder(hasWaited)) orderNumbers(editor);
+  });
   useEffect(() => {
-    const pause = setTimeout(() => orderNumbers(editor), ORDER_MS);
-    return () => clearTimeout(pause);
+    let looks = 0;
+    const timer = setInterval(() => {
+      looks += 1;
+      if (isInOrder(editor)) clearInterval(timer);
+      else order(looks > LOOKS_OF_OTHERS);
+    }, ORDER_MS);
+    return () => clearInterval(timer);
   }, [editor, text]);
-  useLayoutEffect(() => () => orderNumbers(editor), [editor]);
+  useLayoutEffect(() => () => order(true), []);
 }
 
 /**

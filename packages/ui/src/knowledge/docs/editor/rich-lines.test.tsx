@@ -3,7 +3,7 @@
 import { afterEach, expect, test } from "vitest";
 import { chance } from "../../../../../changes/test/chance.ts";
 import { parseDoc } from "../markdown-bridge.ts";
-import { closeWriters, open, typeAtOnce } from "./test-writers.tsx";
+import { closeWriters, open, rest, typeAtOnce } from "./test-writers.tsx";
 
 afterEach(closeWriters);
 
@@ -77,4 +77,26 @@ test.each([
   await pause();
   expect(server.text).toBe(row.is);
   for (const { engine } of writers) expect(engine.getSnapshot().text).toBe(server.text);
+});
+
+test.each([
+  { at: ["three", "one"], is: "1. one\n2. BEN\n3. two\n   1. in\n4. three\n5. ann\n6. four" },
+  { at: ["one", "one"], is: "1. one\n2. ann\n3. BEN\n4. two\n   1. in\n5. three\n6. four" },
+  { at: ["in", "two"], is: "1. one\n2. two\n3. BEN\n   1. in\n   2. ann\n4. three\n5. four" },
+])("a list that two grow offline behind $at is counted once both are back", async (row) => {
+  const text = "1. one\n2. two\n   1. in\n3. three\n4. four";
+  const { server, writers, settle, order, pause } = await open(text, "one");
+  for (const [index, writer] of writers.entries()) {
+    const words = row.at[index] ?? "";
+    writer.editor.commands.setTextSelection(writer.find(words) + words.length);
+    for (const key of ["\nann", "\nBEN"][index] ?? "") writer.press(key);
+  }
+  await rest();
+  order();
+  await settle();
+  const { length } = server.landed;
+  await pause();
+  expect(server.text).toBe(row.is);
+  // Two who count it at once would have to mend what comes of that.
+  expect(server.landed.length - length).toBe(1);
 });

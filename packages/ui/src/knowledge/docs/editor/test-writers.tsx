@@ -153,6 +153,7 @@ function Rich({ engine }: { engine: DocEngine }) {
       onEdit={({ text, before, selection, composition }) =>
         engine.changed(text, selection, before, composition)
       }
+      mayOrder={(hasWaited) => engine.mayOrder(hasWaited)}
       onOrder={(next, before) => engine.ordered(next, before)}
       onSelect={() => undefined}
     />
@@ -201,10 +202,14 @@ export async function open(text: string, where: "one" | "own", people = 2) {
       await settle();
     }
   };
+  /** A second after the last change. */
+  const order = () => {
+    for (const { editor, engine } of writers) if (engine.mayOrder(false)) orderNumbers(editor);
+  };
   /** Nobody writes for a while: each looks whether the numbers are in order, until all are. */
   const pause = async () => {
     for (const _ of [1, 2]) {
-      for (const { editor } of writers) orderNumbers(editor);
+      order();
       await settle();
     }
   };
@@ -214,7 +219,7 @@ export async function open(text: string, where: "one" | "own", people = 2) {
     for (const { engine } of writers) await engine.reload();
     await begin();
   };
-  return { server, writers, settle, type, pause, again };
+  return { server, writers, settle, type, order, pause, again };
 }
 
 /** Each has the other's keys some time later. */
