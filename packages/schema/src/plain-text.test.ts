@@ -14,7 +14,11 @@ test.each([
   expect(stripMarkdown(text)).toBe(prose);
 });
 
-test("whatever stands between blanks counts as a word", () => {
-  expect(wordCount(" ## Two words\n\n- don't – 42")).toBe(7);
-  expect(wordCount(" \n")).toBe(0);
+test.each([
+  [" \n", 0],
+  ["2 words, don't – 42", 5],
+  ["## Two words\n\n> 1. more\n>    - [ ] __bold__\n\n***\n\nEnd.", 5],
+  ["| High | Low tide |\n|:-|---:|\n| 1. | |", 4],
+])("%j has %i words", (text, words) => {
+  expect(wordCount(text)).toBe(words);
 });

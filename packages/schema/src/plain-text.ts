@@ -24,7 +24,12 @@ export function stripMarkdown(text: string): string {
   return MARKS.reduce((prose, [mark, kept]) => prose.replace(mark, kept), text).trim();
 }
 
-/** How many words a text has: whatever stands between blanks, marks as well. */
+/** Of headings, quotes and items with their check boxes. */
+const LINE_MARKS = /^[ \t]*(?:(?:>|#{1,6}|[-*+]|\d{1,9}[.)]|\[[ xX]\])(?:[ \t]+|$))+/gm;
+/** Rules, and the bars and lines of tables, are none. */
+const WORD = /(?![-:=*_]+(?:[\s|]|$))[^\s|]+/g;
+
+/** How many words a text has: whatever stands between blanks, but for Markdown's marks. */
 export function wordCount(text: string): number {
-  return text.match(/\S+/g)?.length ?? 0;
+  return text.replaceAll(LINE_MARKS, "").match(WORD)?.length ?? 0;
 }

@@ -17,7 +17,7 @@ export const PRUNED = "pruned";
 
 /** The workspace's docs with their saved texts. */
 export const docs: ReadModel = {
-  version: 5,
+  version: 6,
   // The text stands last: a list that does not ask for it never reads its pages.
   tables: `
     CREATE TABLE docs (

@@ -111,7 +111,7 @@ test("docs are found by title, by text and by the issues that they name", async 
   const [first] = await backend.call("docs.list", {}, dana);
   expect(first).toMatchObject({
     excerpt: "High\nRope in at noon, see W-7.",
-    wordCount: 8,
+    wordCount: 7,
     createdBy: principalId,
   });
 });
