@@ -4,8 +4,8 @@ import { PlaceIcon, type PlaceKind } from "@quillmere/ui/marks/place-icon.tsx";
 import { Centered, PageHeader } from "@quillmere/ui/screen/page-header.tsx";
 import { isDestination } from "../../shared/destinations.ts";
 import { useNavigate, useShell, useTabTitle } from "../shell/shell-context.ts";
+import { PlainSettings } from "./plain-settings.tsx";
 import styles from "./screens.module.css";
-import { SettingsScreen } from "./settings-screen.tsx";
 
 /** The window's own screen for a place that no feature claims. */
 export function ShellScreen({ route }: { route: Route }) {
@@ -18,7 +18,7 @@ export function ShellScreen({ route }: { route: Route }) {
     case "new":
       return <PlaceholderScreen kind="new" title="New session" />;
     case "settings":
-      return <SettingsScreen />;
+      return <PlainSettings />;
     default:
       return isDestination(route.kind) ? (
         <PlaceholderScreen kind={route.kind} title={PLACES[route.kind].title} />

@@ -12,7 +12,7 @@ import { oneLine } from "@quillmere/schema/words.ts";
 import type { MainContext } from "../context.ts";
 import { openAsks } from "../read-models/asks.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { touchedFiles } from "../read-models/touched-files.ts";
 import { hasRole } from "../rights/session-roles.ts";
 import { eventAt } from "../store/event-log.ts";
@@ -35,7 +35,7 @@ export function attentionRow(
 ): AttentionRow {
   const { sessionId, startedAt, lastEventAt, live, participants, status } = session;
   const reason = bucket === "needs_you" ? reasonOf(session) : null;
-  const state = sessionState(context.sql, sessionId);
+  const state = foldedSession(context.sql, sessionId);
   const files = [...touchedFiles(context.sql, sessionId, state?.created?.cwd).keys()];
   const failure = reason === "failed" ? status?.reason : undefined;
   const prompt = state?.transcript.prompt;
@@ -80,7 +80,7 @@ export function isMine({ caller }: MainContext, { participants }: SessionRow): b
 /** What a live session works on, for the search of collisions. */
 export function liveWork(context: MainContext, session: SessionRow): LiveWork {
   const { sessionId, repo, startedAt, humanName, attributes } = session;
-  const folder = sessionState(context.sql, sessionId)?.created?.cwd;
+  const folder = foldedSession(context.sql, sessionId)?.created?.cwd;
   const files = [...touchedFiles(context.sql, sessionId, folder)];
   return {
     sessionId,

@@ -9,7 +9,7 @@ import type { FileChange, WorktreeFileChange } from "@quillmere/schema/file-chan
 import { relativePath } from "@quillmere/schema/paths.ts";
 import { changesOfCall, type EditCall } from "../read-models/edits.ts";
 import { foldersOf } from "../read-models/run-facts.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
@@ -125,7 +125,7 @@ interface Edit {
 
 /** The top of its worktree, then where the session works. */
 function foldersOfTurn(sql: Sql, { root, session_id }: RecordedTurn): string[] {
-  const state = sessionState(sql, session_id);
+  const state = foldedSession(sql, session_id);
   return [root, ...(state ? foldersOf(sql, state) : [])];
 }
 

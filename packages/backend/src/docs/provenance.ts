@@ -5,7 +5,7 @@ import type { ReadContext } from "../read-context.ts";
 import { docVersions, needDoc } from "../read-models/docs.ts";
 import { titleOf } from "../read-models/folded-session.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
 import { eventWithId } from "../store/event-log.ts";
 
@@ -59,7 +59,7 @@ function sourceOf(context: ReadContext, eventId: string): ProvenanceLine["source
   const { occurredAt: learnedAt, sessionId } = event;
   if (!sessionId) return { eventId, learnedAt };
   if (!canOpenSession(context, sessionId)) return undefined;
-  const state = sessionState(context.sql, sessionId);
+  const state = foldedSession(context.sql, sessionId);
   const sessionTitle = state ? titleOf(state) : null;
   return { eventId, learnedAt, sessionId, sessionEntityId: sessionId, sessionTitle };
 }

@@ -13,7 +13,7 @@ import { itemState, itemWithRef } from "../read-models/items.ts";
 import { evidenceFor } from "../read-models/named-issues.ts";
 import { namesIn } from "../read-models/names.ts";
 import { type RowContext, sessionsOnItem } from "../read-models/session-list.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
 import { commitSubjects } from "../sessions/neighbors.ts";
 import { decisionsAbout } from "./decisions.ts";
@@ -52,7 +52,7 @@ export function issueDetail(
 function railSession({ sql }: ReadContext, session: SessionRow, itemId: string): IssueRailSession {
   const { entityId, sessionId, displayTitle, attributes, live, concluded, outcome } = session;
   const { lastEventAt, startedAt } = session;
-  const state = sessionState(sql, sessionId);
+  const state = foldedSession(sql, sessionId);
   return {
     entityId,
     sessionId,

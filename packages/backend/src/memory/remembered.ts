@@ -2,7 +2,7 @@ import type { ReadContext } from "../read-context.ts";
 import { titleOf } from "../read-models/folded-session.ts";
 import { standingMemories } from "../read-models/memories.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import type { Sql } from "../store/sql.ts";
 
 export interface OpenMemory {
@@ -20,6 +20,6 @@ export function* rememberedFor(context: Pick<ReadContext, "sql" | "caller">): It
 }
 
 export function sessionTitle(sql: Sql, sessionId: string): string | null {
-  const state = sessionState(sql, sessionId);
+  const state = foldedSession(sql, sessionId);
   return state ? titleOf(state) : null;
 }

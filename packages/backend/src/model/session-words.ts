@@ -4,7 +4,7 @@ import { sessionsToRead } from "../memory/sessions-to-read.ts";
 import type { ReadContext } from "../read-context.ts";
 import { titleOf } from "../read-models/folded-session.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
 import { eventAt, messagePlaces } from "../store/event-log.ts";
 import { noteSpend } from "./note-spend.ts";
@@ -33,7 +33,7 @@ export function sessionWords(
   { sessionId }: { sessionId: string },
 ): SessionWords {
   const { sql } = context;
-  const state = sessionState(sql, sessionId);
+  const state = foldedSession(sql, sessionId);
   const row = sql.get<{ until: string }>`
     SELECT sort_at AS until FROM session_rows WHERE session_id = ${sessionId}`;
   if (!state || !row || !startedByCaller(context, sessionId)) throw notFound();

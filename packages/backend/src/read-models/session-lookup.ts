@@ -2,7 +2,7 @@ import type { ReadContext } from "../read-context.ts";
 import { notFound, Refusal } from "../refusal.ts";
 import type { FoldedSession } from "./folded-session.ts";
 import { canOpenSession } from "./session-access.ts";
-import { sessionState } from "./session-rows.ts";
+import { foldedSession } from "./session-rows.ts";
 
 /** Shorter beginnings of an id would name too many sessions. */
 const SHORTEST_PREFIX = 6;
@@ -29,7 +29,7 @@ export function openSession(
   sessionId: string,
 ): FoldedSession {
   const state = canOpenSession(context, sessionId)
-    ? sessionState(context.sql, sessionId)
+    ? foldedSession(context.sql, sessionId)
     : undefined;
   if (!state) throw notFound();
   return state;

@@ -62,7 +62,7 @@ export const sessionRows: ReadModel = {
 /** Of a session's row: an agent works there. A conversation with the assistant is no work. */
 export const IS_WORK = part`harness IS NOT ${ASSISTANT_AGENT}`;
 
-export function sessionState(sql: Sql, sessionId: string): FoldedSession | undefined {
+export function foldedSession(sql: Sql, sessionId: string): FoldedSession | undefined {
   const row = sql.get<{ state: string }>`
     SELECT state FROM session_rows WHERE session_id = ${sessionId}`;
   return row && JSON.parse(row.state);
@@ -70,12 +70,12 @@ export function sessionState(sql: Sql, sessionId: string): FoldedSession | undef
 
 /** Writes a session's row anew, after something changed that is no event of it. */
 export function refreshSessionRow(sql: Sql, sessionId: string): void {
-  const state = sessionState(sql, sessionId);
+  const state = foldedSession(sql, sessionId);
   if (state) saveSession(sql, sessionId, state);
 }
 
 function foldInto(sql: Sql, sessionId: string, events: readonly StoredEvent[]): void {
-  const state = sessionState(sql, sessionId) ?? emptySession();
+  const state = foldedSession(sql, sessionId) ?? emptySession();
   for (const event of events) foldSession(state, event);
   saveSession(sql, sessionId, state);
 }

@@ -14,7 +14,7 @@ import { restoredInput } from "./restored-inputs.ts";
 import { openRun } from "./run-facts.ts";
 import { canOpenSession } from "./session-access.ts";
 import { sessionEnding } from "./session-endings.ts";
-import { sessionState } from "./session-rows.ts";
+import { foldedSession } from "./session-rows.ts";
 
 /** What one answer holds at most. More would hold up the other polls; the next one goes on. */
 const TAIL = { events: 2000, bytes: 2_000_000 };
@@ -51,7 +51,7 @@ export function pageBefore(
   before: string | null,
 ): TailPageAnswer {
   const { due, newest, olderCursor } = placesBefore(context, sessionId, readCursor(before));
-  const state = sessionState(context.sql, sessionId) ?? emptySession();
+  const state = foldedSession(context.sql, sessionId) ?? emptySession();
   const shown = before === null ? [...standingPlaces(context, sessionId, state), ...due] : due;
   const arrivals = [...new Set(shown)].sort((a, b) => a - b);
   const cursor = before === null ? String(newest) : null;
@@ -96,7 +96,7 @@ function answer(
   cursor: string | null,
 ): TailAnswer {
   const { sql, now } = context;
-  const state = sessionState(sql, sessionId) ?? emptySession();
+  const state = foldedSession(sql, sessionId) ?? emptySession();
   const ending = sessionEnding(state, heardAt(sql, sessionId));
   const live = sessionIsLive(sql, sessionId, now);
   const { deliversAt } = reachOf(state, live);
@@ -168,7 +168,7 @@ function standingPlaces(
 
 function senderFor(context: ReadContext, { sessionId, agent }: MessageSentBy): AgentSentBy {
   const isSeen = sessionId !== undefined && canOpenSession(context, sessionId);
-  const state = isSeen ? sessionState(context.sql, sessionId) : undefined;
+  const state = isSeen ? foldedSession(context.sql, sessionId) : undefined;
   return {
     kind: "agent",
     fromSession: sessionId !== undefined,

@@ -2,7 +2,7 @@ import type { ReadContext } from "../read-context.ts";
 import { isNative } from "../read-models/folded-session.ts";
 import { canOpenSession, isOwnSession } from "../read-models/session-access.ts";
 import { grantedReaders } from "../read-models/session-readers.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { notFound, Refusal } from "../refusal.ts";
 
 export type Asker = Pick<ReadContext, "sql" | "caller">;
@@ -42,7 +42,7 @@ export function hasRole(asker: Asker, role: SessionRole, sessionId: string): boo
  * hears every reader for as long as that person agrees to it.
  */
 function isLetSteer({ sql, caller }: Asker, sessionId: string): boolean {
-  const state = sessionState(sql, sessionId);
+  const state = foldedSession(sql, sessionId);
   if (!state?.created) return false;
   if (caller.steers === sessionId) return true;
   if (!isNative(state) && state.consent?.value.length) return true;

@@ -4,7 +4,7 @@ import type { FoldedSession } from "../read-models/folded-session.ts";
 import { undelivered } from "../read-models/messages-to-agents.ts";
 import { latestRun, openRun } from "../read-models/run-facts.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { eventAt, eventsOfType } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { requestWaits } from "./requests.ts";
@@ -41,7 +41,7 @@ export function goOn(
  */
 export function goOnWithUnheard(context: WriteContext, sessionId: string): void {
   const { sql } = context;
-  const state = sessionState(sql, sessionId);
+  const state = foldedSession(sql, sessionId);
   if (!state || openRun(state) || requestWaits(state)) return;
   const began = latestRun(state)?.started?.arrival ?? 0;
   const since = Math.max(began, lastStop(sql, sessionId));

@@ -6,7 +6,7 @@ import { type Mail, type MailKind, mailFor, stopsOfRun } from "../read-models/ma
 import { machineOf, noteSeen } from "../read-models/machines.ts";
 import { undelivered } from "../read-models/messages-to-agents.ts";
 import { isOwnSession } from "../read-models/session-access.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { asTyped, forgetAnswers } from "../read-models/typed-words.ts";
 import { Refusal } from "../refusal.ts";
 import { envelopeOf, eventAt, lastArrival } from "../store/event-log.ts";
@@ -90,7 +90,7 @@ function mailAtStart(
 }
 
 function stillWaits(sql: WriteContext["sql"], sessionId: string): boolean {
-  const state = sessionState(sql, sessionId);
+  const state = foldedSession(sql, sessionId);
   return state !== undefined && requestWaits(state);
 }
 

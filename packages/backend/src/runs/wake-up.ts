@@ -5,7 +5,7 @@ import { type FoldedSession, isNative } from "../read-models/folded-session.ts";
 import { machineOf, machinesOf } from "../read-models/machines.ts";
 import { lastPlacement, latestRun } from "../read-models/run-facts.ts";
 import { repositoryOf } from "../read-models/session-row.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import type { Asker } from "../rights/session-roles.ts";
 import { eventAt, eventsOfType, eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
@@ -104,7 +104,7 @@ function sourceOf(sql: Sql, forkId: string): Source | undefined {
   const fork = eventsOfType(sql, forkId, "quillmere.session.forked").at(-1);
   if (fork?.type !== "quillmere.session.forked") return undefined;
   const { fromSessionId: sessionId } = fork.payload;
-  const state = sessionState(sql, sessionId);
+  const state = foldedSession(sql, sessionId);
   const source = state && { sessionId, state };
   return state?.request ? source : (sourceOf(sql, sessionId) ?? source);
 }

@@ -2,7 +2,7 @@ import type { SessionsHeartbeatReport } from "@quillmere/schema/events/session-m
 import type { WriteContext } from "../context.ts";
 import { heardAt, noteAlive, noteGone } from "../read-models/liveness.ts";
 import { isOwnSession } from "../read-models/session-access.ts";
-import { refreshSessionRow, sessionState } from "../read-models/session-rows.ts";
+import { foldedSession, refreshSessionRow } from "../read-models/session-rows.ts";
 
 /** A machine's word on which of its sessions are alive, and whose process is gone. */
 export function machineReport(
@@ -26,7 +26,7 @@ function hear({ sql, now }: WriteContext, sessionId: string): void {
 /** The ending carries the moment of the last sign of life, so that one silence is one ending. */
 function endObserved(context: WriteContext, sessionId: string): void {
   const { sql, now } = context;
-  const state = sessionState(sql, sessionId);
+  const state = foldedSession(sql, sessionId);
   noteGone(sql, sessionId);
   if (!state?.created) return;
   const signs = [heardAt(sql, sessionId), state.lifeAt].filter((at) => at !== undefined);

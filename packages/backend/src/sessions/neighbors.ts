@@ -6,7 +6,7 @@ import { itemLink, itemWithRef } from "../read-models/items.ts";
 import { memoriesOf } from "../read-models/memories.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { type RowContext, sessionRow, sessionsOnItem } from "../read-models/session-list.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { treeRecordsOf } from "../read-models/tree-records.ts";
 import { notFound } from "../refusal.ts";
 import { eventAt } from "../store/event-log.ts";
@@ -31,7 +31,7 @@ export function neighborsOf(
 }
 
 function issuesNamedIn(context: RowContext, sessionId: string): GraphNeighbor[] {
-  const mentions = sessionState(context.sql, sessionId)?.transcript.mentions ?? {};
+  const mentions = foldedSession(context.sql, sessionId)?.transcript.mentions ?? {};
   const named = Object.entries(mentions)
     .sort(([, a], [, b]) => b - a)
     .map(([ref]) => itemWithRef(context, ref));

@@ -8,7 +8,7 @@ import { type FoldedSession, titleOf } from "../read-models/folded-session.ts";
 import { namesIn } from "../read-models/names.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { grantedReaders } from "../read-models/session-readers.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { Refusal } from "../refusal.ts";
 import { hasRole, needRole } from "../rights/session-roles.ts";
 
@@ -22,7 +22,7 @@ export function sharingView(context: ReadContext, sessionId: string): SessionSha
   const { sql } = context;
   const state = openSession(context, sessionId);
   const rootId = state.created?.rootSessionId;
-  const root = rootId ? (sessionState(sql, rootId) ?? state) : state;
+  const root = rootId ? (foldedSession(sql, rootId) ?? state) : state;
   const names = namesIn(context);
   const named = (principalId: string) => ({ principalId, name: names.get(principalId) ?? null });
   const starter = root.created;

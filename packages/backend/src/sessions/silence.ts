@@ -1,6 +1,6 @@
 import type { WriteContext } from "../context.ts";
 import { noteGone } from "../read-models/liveness.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { appendAct } from "../store/acts.ts";
 import type { Sql } from "../store/sql.ts";
 
@@ -25,7 +25,7 @@ export function noteSilence(context: WriteContext): number {
     WHERE live_until > 0 AND live_until < ${now - SILENT_AFTER_MS}`;
   for (const { session_id: sessionId, heard_at: lastHeardAt, native, ended } of silent) {
     noteGone(sql, sessionId);
-    const starterId = sessionState(sql, sessionId)?.created?.starterId;
+    const starterId = foldedSession(sql, sessionId)?.created?.starterId;
     if (native || ended || !starterId) continue;
     const caller = { principalId: starterId, name: null, isAdmin: false };
     appendAct(

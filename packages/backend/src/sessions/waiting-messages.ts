@@ -5,7 +5,7 @@ import { messagePlace, undelivered } from "../read-models/messages-to-agents.ts"
 import { namesIn } from "../read-models/names.ts";
 import { isOwnSession } from "../read-models/session-access.ts";
 import { docsToHand, liveSessionsWithDocs } from "../read-models/session-docs.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { asTyped } from "../read-models/typed-words.ts";
 import { notFound } from "../refusal.ts";
 import { eventAt, eventWithId } from "../store/event-log.ts";
@@ -90,13 +90,13 @@ export function handedMessages(
 /** Nothing while the owner's consent is withdrawn, and never what was written before. */
 function waitingPlaces(sql: Sql, sessionId: string): number[] {
   if (!hears(sql, sessionId)) return [];
-  const revocation = sessionState(sql, sessionId)?.revocation ?? 0;
+  const revocation = foldedSession(sql, sessionId)?.revocation ?? 0;
   return undelivered(sql, sessionId).filter((arrival) => arrival > revocation);
 }
 
 /** Whether hooks may hand the session's agent anything. */
 export function hears(sql: Sql, sessionId: string): boolean {
-  return Boolean(sessionState(sql, sessionId)?.consent?.value.length);
+  return Boolean(foldedSession(sql, sessionId)?.consent?.value.length);
 }
 
 function waitingMessage(context: WriteContext, arrival: number): WaitingMessage | undefined {

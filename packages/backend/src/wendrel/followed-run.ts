@@ -14,7 +14,7 @@ import { machinesOf } from "../read-models/machines.ts";
 import { latestRun } from "../read-models/run-facts.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { sessionRow } from "../read-models/session-list.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { agentsLastWords } from "../sessions/session-detail.ts";
 import { eventAt } from "../store/event-log.ts";
 import { unaskedPlan } from "./plan-decision.ts";
@@ -26,7 +26,7 @@ export function runStatus(
   context: MainContext,
   { sessionId, planFirst }: { sessionId: string; planFirst?: boolean },
 ): ({ ok: true } & FollowedRun) | { ok: false } {
-  const state = canOpenSession(context, sessionId) ? sessionState(context.sql, sessionId) : null;
+  const state = canOpenSession(context, sessionId) ? foldedSession(context.sql, sessionId) : null;
   const row = sessionRow(context, sessionId);
   if (!state || !row) return { ok: false };
   const ask = row.live ? openAsk(context, sessionId) : null;

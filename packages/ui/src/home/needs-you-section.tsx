@@ -5,7 +5,7 @@ import type { HomeReads, NeedsYouRow } from "./home-model.ts";
 import styles from "./needs-you-section.module.css";
 import { MAX_SHOWN, type Placed } from "./places.ts";
 import { NoRows, Section, SeeAll } from "./section.tsx";
-import { type AnswerWaiting, SessionRow } from "./waiting-row.tsx";
+import { type AnswerWaiting, WaitingSession } from "./waiting-row.tsx";
 
 export interface NeedsYouSectionProps {
   /** All that waits; `rows` are those on show. */
@@ -51,7 +51,7 @@ export function NeedsYouSection(props: NeedsYouSectionProps) {
             row.kind === "ask" ? (
               <AskRow key={place.id} place={place} now={now} ask={row} onOpen={onOpenAsk} />
             ) : (
-              <SessionRow
+              <WaitingSession
                 key={place.id}
                 place={place}
                 now={now}

@@ -22,7 +22,7 @@ export type AnswerWaiting = (
   answers?: AgentQuestionAnswers,
 ) => Promise<unknown>;
 
-export interface SessionRowProps {
+export interface WaitingSessionProps {
   place: Place;
   waiting: WaitingRow;
   now: number;
@@ -31,7 +31,7 @@ export interface SessionRowProps {
 }
 
 /** A session that waits for the reader, with what it asks. */
-export function SessionRow({ place, waiting, now, onOpen, onAnswer }: SessionRowProps) {
+export function WaitingSession({ place, waiting, now, onOpen, onAnswer }: WaitingSessionProps) {
   const { session, permission, at } = waiting;
   const { isBusy, error, send } = useSend();
   const [answeredId, setAnsweredId] = useState<string>();

@@ -22,7 +22,7 @@ import type { WendrelConversation } from "./conversation.ts";
 import { KeyNeeded, KeyNeededLine } from "./key-needed.tsx";
 import type { WendrelReply } from "./reply.ts";
 import styles from "./surface.module.css";
-import { Welcome } from "./welcome.tsx";
+import { WendrelWelcome } from "./welcome.tsx";
 
 /** As much as the assistant takes. */
 const MAX_QUESTION = 4_000;
@@ -117,7 +117,7 @@ export function WendrelSurface(props: WendrelSurfaceProps) {
       )}
       {replies.length > 0 && <Thread key={first?.id} {...props} replies={replies} />}
       {replies.length === 0 &&
-        (needsKey ? <KeyNeeded onAddKey={onAddKey} /> : <Welcome {...props} onAsk={ask} />)}
+        (needsKey ? <KeyNeeded onAddKey={onAddKey} /> : <WendrelWelcome {...props} onAsk={ask} />)}
       <div className={styles.foot}>
         {needsKey && (hasAskedInVain || unsent !== undefined) && (
           <KeyNeededLine onAddKey={onAddKey} isTold={replies.length === 0} />

@@ -13,7 +13,7 @@ const TEAM_SECTIONS: readonly { key: keyof TeamState; label: string }[] = [
   { key: "changed", label: "Changed" },
 ];
 
-export interface WelcomeProps {
+export interface WendrelWelcomeProps {
   actions: WendrelActions;
   available: boolean;
   cloudNotice?: string;
@@ -23,7 +23,13 @@ export interface WelcomeProps {
 }
 
 /** Stands where there is no question yet. */
-export function Welcome({ actions, available, cloudNotice, suggestions, onAsk }: WelcomeProps) {
+export function WendrelWelcome({
+  actions,
+  available,
+  cloudNotice,
+  suggestions,
+  onAsk,
+}: WendrelWelcomeProps) {
   const team = useScreenData(available ? actions.teamState : undefined, "wendrel.teamState");
   const isTeamOut = actions.teamState !== undefined && !team.data && !team.failure;
   const isWaiting = available && (isTeamOut || !suggestions);

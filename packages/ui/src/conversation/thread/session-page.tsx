@@ -11,10 +11,10 @@ import { type ConversationProps, isWorkingIn } from "./conversation-props.ts";
 import styles from "./conversation-view.module.css";
 import { EmptyConversation } from "./empty-conversation.tsx";
 import { PageComposer } from "./page-composer.tsx";
-import { PageHeader } from "./page-header.tsx";
 import type { StreamState } from "./page-views.ts";
 import { SessionTabsBar } from "./session-tabs-bar.tsx";
 import { SessionThread } from "./session-thread.tsx";
+import { ThreadHeader } from "./thread-header.tsx";
 import { useForkQuestion } from "./use-fork-question.tsx";
 import { useHeldThread } from "./use-held-thread.ts";
 import { usePageTabs } from "./use-page-tabs.ts";
@@ -72,7 +72,7 @@ export function SessionPage({ page, rail, outcome, emptyNote, ...session }: Sess
   return (
     <FullDiffOpener onOpen={showChanges}>
       <div className={styles.page}>
-        <PageHeader
+        <ThreadHeader
           view={view}
           runState={page.runState}
           pillLabel={page.pillLabel}

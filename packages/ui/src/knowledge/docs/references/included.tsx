@@ -123,7 +123,7 @@ export function DocIncluded({ text, linked, isReadOnly, onLink }: DocIncludedPro
         const isLinked = linkedSessions.includes(sessionId);
         const what = session?.title ?? "this session";
         const row = rowOf(named.sessions.includes(sessionId), isLinked, what, { sessionId });
-        return <SessionRow key={sessionId} session={session} {...row} />;
+        return <IncludedSession key={sessionId} session={session} {...row} />;
       })}
     </section>
   );
@@ -153,7 +153,7 @@ function IssueRow({ issue, why, unlink }: RowProps & { issue: RefIssue }) {
   );
 }
 
-function SessionRow({ session, why, unlink }: RowProps & { session: RefSession | undefined }) {
+function IncludedSession({ session, why, unlink }: RowProps & { session: RefSession | undefined }) {
   const now = useNow();
   return (
     <div className={styles.row}>

@@ -9,11 +9,11 @@ import { useUpdateStatus } from "../frame/update-status.ts";
 import { quietly } from "../lib/quietly.ts";
 import { useBridge, useShell } from "../shell/shell-context.ts";
 import { hostOf, whoLine } from "./gate-model.ts";
-import styles from "./settings-screen.module.css";
+import styles from "./plain-settings.module.css";
 import { canCheckForUpdates, updateLine } from "./update-line.ts";
 
 /** The few settings that the window itself can offer. */
-export function SettingsScreen() {
+export function PlainSettings() {
   const { version } = useBridge();
   return (
     <div className={styles.screen} data-testid="screen-settings">

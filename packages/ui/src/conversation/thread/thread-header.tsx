@@ -10,7 +10,7 @@ import type { ConversationViewModel } from "../fold/view.ts";
 import type { Stops } from "../steering/use-stops.ts";
 import { HeaderAlerts } from "./header-alerts.tsx";
 
-export interface PageHeaderProps
+export interface ThreadHeaderProps
   extends Omit<SessionPageHeaderProps, "title" | "controls" | "wait"> {
   view: ConversationViewModel;
   title: string;
@@ -26,7 +26,7 @@ export interface PageHeaderProps
 }
 
 /** The head of a session's page, as its thread tells that it stands. */
-export function PageHeader(props: PageHeaderProps) {
+export function ThreadHeader(props: ThreadHeaderProps) {
   const { view, title, rename, stops, isConnected, needsAnswer, lost, onJumpToAnswer, ...head } =
     props;
   const now = useNow();
