@@ -1,12 +1,19 @@
+import { PASSWORD_PROGRAMS, withoutCommandPasswords } from "./command-passwords.ts";
+import { TOKEN_BEGINNINGS, withoutTokens } from "./secret-tokens.ts";
+
 const DEEPEST = 100;
 
-/** Most texts hold nothing secret: one look decides. */
-const SUSPICIOUS =
-  /PRIVATE KEY|eyJ|sk-|k_live_|gh[oprsu]_|github_pat_|glpat-|xox[abp]-|A[KS]IA|AIza|npm_|lin_api_|:team-key:|uthorization|AUTHORIZATION|:\/\/[^\s/@:]{0,200}:[^\s/@]{1,500}@|(?:KEY|TOKEN|SECRET|PASSWORD)(?:\s*=|: )/;
+/** Most texts hold nothing secret: one look decides. A written line break, such as "\\n", joins a word. */
+const SUSPICIOUS = new RegExp(
+  [
+    `\\b[nrt]?(?:${[...TOKEN_BEGINNINGS, ...PASSWORD_PROGRAMS].join("|")})`,
+    "PRIVATE KEY|uthorization|AUTHORIZATION",
+    "://[^\\s/@:]{0,200}:[^\\s/@]{1,500}@",
+    "(?:KEY|TOKEN|SECRET|PASSWORD)(?:\\s*=|: )",
+  ].join("|"),
+);
 
-/** At the start of a word: behind the mark of a patch's line or a written line break, too. */
-const TOKEN =
-  /(?:(?<![A-Za-z0-9_]|[A-Za-z0-9_-]-)|(?<=\\[nrt]))(?:(?:sk-|[rs]k_live_|gh[oprsu]_|github_pat_|glpat-|xox[abp]-|AKIA|AIza|lin_api_)[A-Za-z0-9_-]{8,}|ASIA[A-Z0-9]{12,}|quillmere:team-key:[\w:-]{8,}|npm_[A-Za-z0-9]{12,}|eyJ[\w-]+\.[\w-]+\.[\w-]+)/g;
+/** A shorter value without a scheme before it may be a word. */
 const SHORTEST_TOKEN = 16;
 
 /** The header in a request, a shell command or a program, with the value it is given as a text. */
@@ -52,10 +59,10 @@ export function redacted(text: string): string {
 
 /** Those that tell themselves by how they begin, or by a name in capitals. */
 function withoutPlainSecrets(text: string): string {
-  return withoutKeys(text)
+  const withoutHeaders = withoutKeys(text)
     .replace(CREDENTIALS, "://[REDACTED]@")
-    .replace(AUTHORIZATION, hiddenHeader)
-    .replace(TOKEN, (token) => (token.length < SHORTEST_TOKEN ? token : "[REDACTED_TOKEN]"))
+    .replace(AUTHORIZATION, hiddenHeader);
+  return withoutCommandPasswords(withoutTokens(withoutHeaders))
     .replace(SETTING, hiddenSetting)
     .replace(ASSIGNMENT, hiddenValue);
 }
