@@ -32,7 +32,7 @@ async function workspace({ price = 0, hasModel = true } = {}) {
         const message = { sessionId, messageId: randomUUID(), text, agent, role };
         const told = { ...message, origin: "transcript" as const };
         const type = "quillmere.session.message_posted";
-        return captured(dana, type, told, `${at}:0${place + 1}`, daysAgo);
+        return captured(dana, type, told, `${at}:${String(place + 1).padStart(2, "0")}`, daysAgo);
       }),
     ];
     await backend.call("log.append", { events, from: "capture" }, dana);
@@ -249,6 +249,15 @@ test("a session whose agent waits for an answer is read once it has one", async 
   );
   clock.now += 30 * MINUTE;
   expect(await unread()).toBe(1);
+});
+
+test("of a long conversation a model reads the beginning and more of the end, in order", async () => {
+  const { backend, dana, session } = await workspace();
+  const lines = Array.from({ length: 40 }, (_, place) => `${place} ${"tide ".repeat(900)}`);
+  const { sessionId } = await session("Tides", lines);
+  const { messages } = await backend.call("notes.words", { sessionId }, dana);
+  const places = messages.map(({ text }) => Number.parseInt(text, 10));
+  expect(places).toEqual([0, 1, 2, 3, 4, ...Array.from({ length: 20 }, (_, place) => 20 + place)]);
 });
 
 test("the first model reads the last days alone, however long there was none", async () => {
