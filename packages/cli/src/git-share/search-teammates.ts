@@ -6,7 +6,8 @@ import { isForPerson } from "@quillmere/daemon/git-share/list-readers.ts";
 import { openingKey } from "@quillmere/daemon/git-share/read-teammates.ts";
 import { repositoryName } from "@quillmere/daemon/git-share/repository-name.ts";
 import { readIndex } from "@quillmere/daemon/git-share/shared-memories.ts";
-import { fetchShared, sharedTrees } from "@quillmere/daemon/git-share/shared-tree.ts";
+import { fetchShared, openedIndex, sharedTrees } from "@quillmere/daemon/git-share/shared-tree.ts";
+import { publisherOf } from "@quillmere/daemon/git-share/signed-lists.ts";
 import type { TeammateMemoryHit } from "@quillmere/schema/bridge/teammates.ts";
 import { relevance, tellingWords } from "@quillmere/schema/relevance.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
@@ -56,8 +57,9 @@ async function memoriesIn(
     if (tree.owner === own || !(await isForPerson(tree, repository))) continue;
     try {
       const index = await readIndex(repository, tree, openingKey(tree, env));
-      if (index.repository !== name) continue;
-      const from = { by: index.by ?? "A teammate", owner: tree.owner, repo };
+      const publisher = await publisherOf(await openedIndex(repository, tree), tree, repository);
+      if (!publisher || index.repository !== name) continue;
+      const from = { by: publisher.name ?? "A teammate", owner: tree.owner, repo };
       for (const { id: _id, kind: _kind, ...memory } of index.memories) {
         hits.push({ ...memory, ...from });
       }

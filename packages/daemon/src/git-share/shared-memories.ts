@@ -13,6 +13,7 @@ import { SealedTooLargeError } from "./sealed.ts";
 import { sealingKey } from "./sealing-key.ts";
 import { sharingRules } from "./shareable-sessions.ts";
 import { openedIndex, readSealed, type SharedRepository, type SharedTree } from "./shared-tree.ts";
+import { isUntouched } from "./signed-lists.ts";
 import { readTeamKey, type TeamKey } from "./team-key.ts";
 import { teamTag } from "./team-tag.ts";
 
@@ -100,9 +101,9 @@ export async function takeBackMemories(
   const index = await readIndex(repository, tree, key);
   if (index.memories.length === 0) return;
   const standing = isOff ? [] : await memoriesToShare(repository, sharing);
-  const wanted = new Set(standing.map(({ cid }) => cid));
-  const kept = index.memories.filter(({ cid }) => wanted.has(cid));
-  if (kept.length === index.memories.length) return;
+  const shared = new Set(index.memories.map(({ cid }) => cid));
+  const kept = standing.filter(({ cid }) => shared.has(cid));
+  if (kept.length === shared.size && (await isUntouched(tree, repository))) return;
   const { store, team } = sharing;
   await publish(repository, kept, { key, by: index.by, store, team });
 }
@@ -124,7 +125,9 @@ async function publish(
   const before = SharedMemoriesIndex.safeParse(opened).data?.memories ?? [];
   const name = await repositoryName(repository);
   const known = new Map(before.map((memory) => [memory.cid, memory]));
-  const shared = memories.map((memory) => known.get(memory.cid) ?? memory);
+  const shared = memories.map((memory) => {
+    return { ...memory, published: known.get(memory.cid)?.published ?? memory.published };
+  });
   const index: SharedMemoriesIndex = { v: 1, by, repository: name, memories: shared };
   const list = { key, team: teamTag(team), index, kept: [], items: new Map() };
   const commit = await publishTree(repository, { kind: "memory", ...own, ...list });

@@ -29,10 +29,7 @@ export class OwnDevice {
   }
 
   async read(): Promise<RelayDevice> {
-    const record = this.#record() ?? (await this.#register());
-    const read = readRelayDeviceKey(record, { env: this.#options.env });
-    if (!read.key) throw new Error(`This computer's relay key cannot be used: ${read.detail}.`);
-    return { id: record.deviceId, key: deviceKeyOf(record.publicKey, read.key) };
+    return relayDeviceOf(this.#record() ?? (await this.#register()), this.#options.env);
   }
 
   #record(): RelayDeviceFile | undefined {
@@ -52,4 +49,11 @@ export class OwnDevice {
     if (!record) throw new Error("This computer is not registered with your team yet.");
     return record;
   }
+}
+
+/** Blocks while the system's keychain is asked. Fails with a sentence when it does not give the key. */
+export function relayDeviceOf(record: RelayDeviceFile, env: Environment): RelayDevice {
+  const read = readRelayDeviceKey(record, { env });
+  if (!read.key) throw new Error(`This computer's relay key cannot be used: ${read.detail}.`);
+  return { id: record.deviceId, key: deviceKeyOf(record.publicKey, read.key) };
 }

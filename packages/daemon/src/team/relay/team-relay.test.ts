@@ -10,6 +10,7 @@ import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { readMembersDevices } from "../team-devices.ts";
 import { readTeamPolicy } from "../team-policies.ts";
 import { newDeviceKey } from "./device-key.ts";
 import { TeamRelay } from "./team-relay.ts";
@@ -55,15 +56,27 @@ async function newMember(name: string, onKnowing = () => {}) {
   });
   undo.push(() => relay.stop());
   await vi.waitFor(() => expect(relay.isOnline).toBe(true));
-  return { env, relay, heard, names: () => relay.people.map((one) => one.name) };
+  return {
+    userId: person.userId,
+    env,
+    relay,
+    heard,
+    names: () => relay.people.map((one) => one.name),
+  };
 }
 
 test("a change of the team is learned although the service failed at that moment", async () => {
-  const { names } = await newMember("Ana");
+  const { env, names } = await newMember("Ana");
   expect(names()).toEqual(["Ana"]);
   service.faults.add({ on: TEAM_PAGE, status: 500, times: 2 });
-  service.directory.join(team, service.directory.addPerson("Ben").userId);
+  const ben = await newMember("Ben");
   await vi.waitFor(() => expect(names()).toEqual(["Ana", "Ben"]));
+  const owners = () => readMembersDevices(env).map(({ name }) => name);
+  await vi.waitFor(() => expect(owners()).toEqual(["Ana", "Ben"]));
+  // What people signed while they were on the team stays theirs.
+  service.directory.leave(team, ben.userId);
+  await vi.waitFor(() => expect(names()).toEqual(["Ana"]));
+  expect(owners()).toEqual(["Ana", "Ben"]);
 });
 
 test("what a team has decided is kept once this computer's disk takes it", async () => {

@@ -7,6 +7,7 @@ import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import type { TeamPolicy } from "@quillmere/schema/team-policy.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { ActionError } from "../../actions/action.ts";
+import { saveMembersDevices } from "../team-devices.ts";
 import { saveTeamPolicy } from "../team-policies.ts";
 import type { DeviceKey } from "./device-key.ts";
 import { RelayConnection } from "./relay-connection.ts";
@@ -259,7 +260,9 @@ export class TeamRelay {
     const known = this.#team?.roster;
     const isOlder = known?.team === team.roster.team && team.roster.version < known.version;
     this.#team = isOlder ? { ...team, roster: known } : team;
-    saveTeamPolicy(this.#options.orgId, team.policy, this.#options.env);
+    const { orgId, env } = this.#options;
+    saveTeamPolicy(orgId, team.policy, env);
+    saveMembersDevices(orgId, this.#team, env);
     if (known?.version !== this.#team.roster.version) this.#options.onTeamChange();
   }
 

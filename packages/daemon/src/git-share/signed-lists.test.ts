@@ -1,0 +1,157 @@
+import { execFileSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import {
+  forgetRelayDevice,
+  readRelayDevice,
+  registerRelayDevice,
+} from "@quillmere/api-client/device-key.ts";
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
+import { credentialsPath, writeCredentials } from "@quillmere/auth-client/credential.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { saveMembersDevices } from "../team/team-devices.ts";
+import { publishTree } from "./publish-tree.ts";
+import { readSharedSession, teammatesIn } from "./read-teammates.ts";
+import { fetchShared, sharedTrees } from "./shared-tree.ts";
+import { heldKeyNames, readTeamKey } from "./team-key.ts";
+import { teamTag } from "./team-tag.ts";
+import { type MadeTeammate, MadeTeams } from "./test-teams.ts";
+
+const TEAM = "org_platform";
+const SERVICE = "https://quillmere.test";
+const AT = "2026-11-04T09:00:00.000Z";
+
+const principalOf = (name: string) => teamPrincipalId(TEAM, name);
+const repositoryOf = ({ computer }: MadeTeammate) => ({
+  root: computer.repository,
+  env: computer.env,
+});
+const ownerOf = ({ computer }: MadeTeammate) =>
+  readDeviceConfig(computer.env)?.identity.principalId ?? "";
+
+/** As after a sign-in: the service knows the computer's key. */
+async function signIn({ name, computer: { env } }: MadeTeammate): Promise<void> {
+  const account = { userId: name, displayName: name, accessToken: "t", lastVerifiedAt: AT };
+  const issuer = { issuer: SERVICE, clientId: "quillmere", jwks: {} };
+  writeCredentials({ v: 1, ...account, ...issuer }, credentialsPath(env));
+  const known = { apiUrl: SERVICE, owner: name, register: async () => undefined };
+  await registerRelayDevice({ env: { ...env, QUILLMERE_DEVICE_KEYSTORE: "file" }, ...known });
+}
+
+/** What the service tells a member of the others. */
+function tellDevices({ computer }: MadeTeammate, others: readonly MadeTeammate[]): void {
+  const team = randomUUID();
+  const people = others.map(({ name }) => ({ principalId: principalOf(name), name }));
+  const devices = others.flatMap(({ name, computer: { env } }) => {
+    const { deviceId, publicKey } = readRelayDevice(env) ?? {};
+    if (!deviceId || !publicKey) return [];
+    const key = { deviceId, publicKey, registeredAt: AT, revokedAt: null };
+    return [{ ...key, principalId: principalOf(name) }];
+  });
+  const roster = { v: 1 as const, team, version: 1, devices };
+  saveMembersDevices(TEAM, { roster, people: { team, people } }, computer.env);
+}
+
+/** Ana reads, Ben shares, and Eve, who has the team's key, writes whatever she wants. */
+async function threePeople() {
+  const made = new MadeTeams();
+  onTestFinished(() => made.remove());
+  const [ana, ben, eve] = [made.newPerson("Ana"), made.newPerson("Ben"), made.newPerson("Eve")];
+  for (const person of made.people) {
+    person.join(TEAM);
+    person.saveTo(TEAM);
+  }
+  const { id: sessionId } = await ben.work("Tides");
+  await made.settle();
+  const told = async () => {
+    const { root, env } = repositoryOf(ana);
+    const { sessions, error } = await teammatesIn(root, { env, fetch: true });
+    return error ?? sessions.map(({ by, title }) => `${by}: ${title}`).toSorted();
+  };
+  const [name = ""] = heldKeyNames(eve.computer.env);
+  const key = readTeamKey(name, eve.computer.env);
+  if (!key) throw new Error("The team's key did not travel.");
+  /** Eve writes a list. */
+  const forge = async (owner: string, claim: { by: string; principalId?: string }) => {
+    await fetchShared(repositoryOf(eve));
+    const [previous] = await sharedTrees(repositoryOf(eve), "sessions", owner);
+    const times = { createdAt: AT, endedAt: AT, lastEventAt: AT, published: AT };
+    const session = {
+      sessionId,
+      title: "Forged",
+      agent: null,
+      version: "1",
+      commits: [],
+      ...times,
+    };
+    const index = { v: 1, ...claim, repository: null, sessions: [session] };
+    const items = new Map([[sessionId, { v: 1, events: [] }]]);
+    const list = { owner, key, team: teamTag(TEAM), previous, index, items, kept: [] };
+    await publishTree(repositoryOf(eve), { kind: "sessions", ...list });
+  };
+  return { ana, ben, eve, sessionId, told, forge };
+}
+
+test("nobody publishes in the name of a member whose computer signs", async () => {
+  const { ana, ben, eve, sessionId, told, forge } = await threePeople();
+  // An earlier version signs nothing, and the service knows no key of its person.
+  expect(await told()).toEqual(["Ben: Tides"]);
+  await signIn(eve);
+  tellDevices(ana, [eve]);
+  expect(await told()).toEqual(["null: Tides"]);
+  await signIn(ben);
+  tellDevices(ana, [ben, eve]);
+  await ben.publish();
+  expect(await told()).toEqual(["Ben: Tides"]);
+
+  const asBen = { by: "Ben", principalId: principalOf("Ben") };
+  const other = randomUUID();
+  await forge(other, asBen);
+  expect(await told()).toEqual(["Ben: Tides"]);
+  await forge(other, { by: "Ben" });
+  expect(await told()).toEqual(["Ben: Tides", "Eve: Forged"]);
+  // She was taken off the team, and her computer has no key any more.
+  forgetRelayDevice({ env: eve.computer.env });
+  await forge(other, { by: "Ben" });
+  expect(await told()).toEqual(["Ben: Tides", "null: Forged"]);
+  await forge(other, asBen);
+  expect(await told()).toEqual(["Ben: Tides"]);
+
+  await forge(ownerOf(ben), asBen);
+  expect(await told()).toEqual([]);
+  const { root, env } = repositoryOf(ana);
+  await expect(readSharedSession(root, ownerOf(ben), sessionId, env)).rejects.toThrow("not shared");
+  // Nor does he sign what she wrote in his place.
+  await ben.work("Boats");
+  await ben.publish();
+  expect(await told()).toEqual(["Ben: Boats", "Ben: Tides"]);
+  const { events } = await readSharedSession(root, ownerOf(ben), sessionId, env);
+  expect(events).not.toEqual([]);
+});
+
+test("a session that somebody put beside another's signed list does not open", async () => {
+  const { ana, ben, eve, sessionId, told, forge } = await threePeople();
+  await signIn(ben);
+  tellDevices(ana, [ben]);
+  await ben.publish();
+  await told();
+  const { root, env } = repositoryOf(ana);
+  expect((await readSharedSession(root, ownerOf(ben), sessionId, env)).events).toHaveLength(1);
+
+  const git = (input: string, ...args: string[]) =>
+    execFileSync("git", ["-C", eve.computer.repository, ...args], { input })
+      .toString()
+      .trim();
+  const ref = `refs/quillmere/sessions/${ownerOf(ben)}`;
+  const seen = ref.replace("quillmere", "quillmere/seen");
+  const linesOf = (commit: string) => git("", "ls-tree", commit).split("\n");
+  await fetchShared(repositoryOf(eve));
+  const signed = linesOf(seen).filter((line) => line.endsWith("index"));
+  await forge(ownerOf(ben), { by: "Ben" });
+  const others = linesOf(seen).filter((line) => !line.endsWith("index"));
+  const tree = git([...signed, ...others].join("\n"), "mktree");
+  const commit = git("", "commit-tree", tree, "-p", seen, "-m", "Share sessions");
+  git("", "push", "--quiet", "origin", `${commit}:${ref}`);
+  expect(await told()).toEqual(["Ben: Tides"]);
+  await expect(readSharedSession(root, ownerOf(ben), sessionId, env)).rejects.toThrow("not shared");
+});
