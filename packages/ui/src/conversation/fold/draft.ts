@@ -166,10 +166,21 @@ export class Draft {
     const place = known ?? this.add(card);
     this.items[place] = card;
     if (isQuestion) this.#questions = this.#questions.with(card.id, place);
-    else this.#permissions = this.#permissions.with(card.requestId, place);
+    else {
+      this.#permissions = this.#permissions.with(card.requestId, place);
+      this.#markCall(card);
+    }
     if (card.state === "open") this.#open.add(place);
     else this.#open.delete(place);
     return place;
+  }
+
+  /** An agent asks under the id of the call that it wants to make. */
+  #markCall({ requestId, state }: PermissionItem): void {
+    const place = this.placeOfStep(requestId);
+    const step = place && this.stepAt(place);
+    if (!place || step?.status !== "pending") return;
+    this.setStep(place, { ...step, unanswered: state !== "answered" });
   }
 
   openCards(): (QuestionItem | PermissionItem)[] {

@@ -63,6 +63,7 @@ function stepOf(
   const category = categoryOf(name);
   const command = category === "command" ? commandText(input) : undefined;
   const { root, otherFolders } = draft;
+  const permission = draft.permission(toolUseId);
   return {
     id: toolUseId,
     name,
@@ -75,6 +76,7 @@ function stepOf(
     changes: calledChanges(given, call, { agent, root, otherFolders }),
     ...(truncated && { truncated }),
     ...(command && { command }),
+    ...(permission && { unanswered: permission.state !== "answered" }),
   };
 }
 
@@ -108,6 +110,7 @@ export function foldToolResult(draft: Draft, block: ToolResultBlock, carrier: Ca
     output: block.content,
     result: resultOf(block),
     events: [...step.events, carrier.id],
+    unanswered: false,
     changes: answeredChanges(step.changes, block),
   });
 }

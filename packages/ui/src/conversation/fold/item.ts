@@ -33,6 +33,8 @@ export interface ActivityStep {
   result?: ToolResult;
   /** Its result will never come: the conversation has moved on. */
   unrecorded?: boolean;
+  /** Nobody has answered whether it may run, so it has not. */
+  unanswered?: boolean;
 }
 
 export interface MessageItem extends Omit<MessageInput, "blocks" | "mentions"> {

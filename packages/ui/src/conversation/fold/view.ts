@@ -150,15 +150,15 @@ interface Steps {
 }
 
 /**
- * A call that the conversation has moved past gets no result any more: it neither runs nor is the
- * step under way.
+ * A call that the agent has moved past gets no result any more: it neither runs nor is the step under
+ * way. What people write meanwhile says nothing of that.
  */
 export function settle(items: readonly ConversationItem[], isOver: boolean): Steps {
   const lastMessage = isOver
     ? items.length
     : Math.max(
         0,
-        items.findLastIndex((item) => item.kind === "message" && !isNote(item)),
+        items.findLastIndex((item) => item.kind === "message" && item.role === "assistant"),
       );
   const past = pastSteps(items.slice(0, lastMessage), undefined);
   const steps: Steps = {

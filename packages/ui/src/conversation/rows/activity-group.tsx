@@ -48,8 +48,10 @@ export function ActivityGroup({ steps, root, agent, live }: ActivityGroupProps) 
 }
 
 /** What the agent does now; once that is over, what it did, to be opened step by step. */
-export function ActivityLine({ steps, root, live }: Omit<ActivityGroupProps, "agent">) {
+export function ActivityLine({ steps: all, root, live }: Omit<ActivityGroupProps, "agent">) {
   const [isOpen, setOpen] = useState(false);
+  // The card that asks for a call tells of it.
+  const steps = all.filter(({ unanswered }) => !unanswered);
   const isUnderWay = ({ status, unrecorded }: ActivityStep) => status === "pending" && !unrecorded;
   const current = live ? steps.findLast(isUnderWay) : undefined;
   if (current && !isEdit(current)) {

@@ -1,10 +1,12 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import type { ConversationInput } from "../fold/input.ts";
 import type { ActivityStep, PermissionItem } from "../fold/item.ts";
 import { reduceConversation } from "../fold/reducer.ts";
 import { emptyConversation } from "../fold/state.ts";
-import { agentSays, call, result } from "../fold/test-inputs.ts";
+import { agentSays, call, personSays, result, runEvent } from "../fold/test-inputs.ts";
+import { viewOf } from "../fold/view.ts";
 import { ConversationActionsContext } from "./actions.ts";
 import { ActivityGroup } from "./activity-group.tsx";
 import { CommandOutput } from "./command-output.tsx";
@@ -28,6 +30,30 @@ test("work under way shows its last step; once over, a sentence that opens, and 
   rerender(<ActivityGroup steps={steps} live={false} />);
   fireEvent.click(button("Read 1 file and ran 1 command"));
   expect(screen.getAllByRole("listitem")).toHaveLength(2);
+});
+
+test("a command that nobody has allowed yet has not run, whatever people write meanwhile", () => {
+  const commands = [call("a", "Bash"), call("b", "Bash")];
+  const asksFor = (place: number, requestId: string) =>
+    runEvent(place, "permission_requested", { requestId, tool: "Bash", options: [] });
+  const answer = { requestId: "a", optionId: "yes" };
+  const waiting = [agentSays(1, "", ...commands), asksFor(2, "a"), asksFor(3, "b")];
+  const line = (...later: ConversationInput[]) => {
+    const state = reduceConversation(emptyConversation(), [
+      ...waiting,
+      personSays(4, "?"),
+      ...later,
+    ]);
+    const [item] = viewOf(state, true).items;
+    cleanup();
+    render(<ActivityGroup steps={item?.kind === "activity" ? item.steps : []} live />);
+    return document.body.textContent;
+  };
+  expect(line()).toBe("");
+  const allowed = runEvent(5, "permission_resolved", answer);
+  expect(line(allowed)).toBe("Ran a command");
+  expect(screen.getByRole("status")).toBeTruthy();
+  expect(line(allowed, agentSays(6, "", result("a")))).toBe("Ran 1 command");
 });
 
 test("a command whose result never came does not seem to run for ever", () => {

@@ -11,8 +11,8 @@ export function workSentence(
   let failed = 0;
   for (const item of items) {
     if (item.kind !== "activity") continue;
-    for (const { category, status } of item.steps) {
-      if (category === "command") commands += 1;
+    for (const { category, status, unanswered } of item.steps) {
+      if (category === "command" && !unanswered) commands += 1;
       if (status === "error") failed += 1;
     }
   }
