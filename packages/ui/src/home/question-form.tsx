@@ -6,6 +6,7 @@ import { TextField } from "../controls/field.tsx";
 import { answerOf, type Reply } from "../conversation/rows/question-answers.ts";
 import { MAX_ANSWER } from "../conversation/rows/question-card.tsx";
 import { useReplies } from "../conversation/rows/use-replies.ts";
+import { Markdown } from "../markdown/markdown.tsx";
 import styles from "./question-form.module.css";
 
 export interface QuestionFormProps {
@@ -57,7 +58,9 @@ function OneQuestion({ question, reply, isBusy, onReply, onEnter }: OneQuestionP
   const headingId = useId();
   return (
     <fieldset className={styles.question} aria-labelledby={headingId}>
-      <h3 id={headingId}>{question.question}</h3>
+      <h3 id={headingId}>
+        <Markdown keepsLines text={question.question} className={styles.asked} />
+      </h3>
       {options.length > 0 && (
         <fieldset aria-label={header || "Choices"} className={styles.options}>
           {options.map(({ label, description }) => (

@@ -35,6 +35,13 @@ test.each([
   expect(shown(text)).toBe(page);
 });
 
+test("lines end where their writer ended them, also in a point of a list", () => {
+  const text = "Host: mini\nPort: 8080\n\n- A boat\n  Length: 9 m\n  - Its sail\n- **Two**\nlines";
+  const { container } = render(<Markdown keepsLines text={text} />);
+  const ended = Array.from(container.querySelectorAll("br"), (end) => end.previousSibling);
+  expect(ended.map((line) => line?.textContent)).toEqual(["Host: mini", "A boat", "Two"]);
+});
+
 test("a link opens outside the app", () => {
   render(<Markdown text="[docs](https://x.dev)" />);
   const link = screen.getByRole("link");
@@ -91,6 +98,7 @@ test.each([
   { text: "`@Ada` [@Ada](https://x.dev)", mentions: [ada], page: "@Ada @Ada" },
   { text: "Done", mentions: [ada], page: "DoneMentioned Ada" },
   { text: "_this_ *that*", page: "/this/ /that/" },
+  { text: "Tests\n=====\n12 passed", typed: true, page: "Tests\n=====\n12 passed" },
   { text: "_this_ *that* __init__ a_b_c", typed: true, page: "_this_ /that/ __init__ a_b_c" },
   {
     text: "_ask @Ada_",

@@ -3,6 +3,7 @@ import ReactMarkdown, { type Components, type Options } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { CatchSideRead } from "../screen/side-read.tsx";
 import { ELEMENTS } from "./elements.tsx";
+import { keepLines } from "./kept-lines.ts";
 import styles from "./markdown.module.css";
 import { isTangled } from "./tangled.ts";
 
@@ -33,13 +34,13 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
   const { text, className, keepsLines, plugins = GFM, components } = props;
   const asWritten = <p className={styles.written}>{text}</p>;
   return (
-    <div className={`${styles.markdown} ${className ?? ""}`} data-lines={keepsLines}>
+    <div className={`${styles.markdown} ${className ?? ""}`}>
       {isTangled(text) ? (
         asWritten
       ) : (
         <CatchSideRead read={text} failed={() => asWritten}>
           <ReactMarkdown
-            remarkPlugins={plugins}
+            remarkPlugins={keepsLines ? [...plugins, keepLines] : plugins}
             components={components ? { ...ELEMENTS, ...components } : ELEMENTS}
           >
             {text}

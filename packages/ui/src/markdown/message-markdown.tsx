@@ -4,10 +4,10 @@ import {
   unplacedSentence,
 } from "@quillmere/mentions/layout.ts";
 import { type ReactNode, useMemo } from "react";
-import { keepLiteralUnderscores } from "./literal-underscores.ts";
 import { markMentions } from "./mark-mentions.ts";
 import { GFM, Markdown } from "./markdown.tsx";
 import styles from "./message-markdown.module.css";
+import { asTyped } from "./typed-text.ts";
 
 export interface MessageMarkdownProps {
   text: string;
@@ -15,7 +15,7 @@ export interface MessageMarkdownProps {
   mentions: unknown;
   reader: MentionReader;
   className?: string;
-  /** A person typed it: underscores stay. */
+  /** A person typed it. */
   typed?: boolean;
 }
 
@@ -31,7 +31,7 @@ export function MessageMarkdown(props: MessageMarkdownProps) {
   );
   const plugins = useMemo(() => {
     const marks: (typeof GFM)[number] = [markMentions, { placed }];
-    return typed ? [...GFM, marks, keepLiteralUnderscores] : [...GFM, marks];
+    return typed ? [...GFM, marks, asTyped] : [...GFM, marks];
   }, [placed, typed]);
   const sentence = unplacedSentence(unplaced);
   return (

@@ -23,6 +23,9 @@ const ALIAS: ReadonlyMap<string, string> = new Map([
 /** A shell that runs one quoted script. */
 const WRAPPED = /^\/bin\/(?:sh|bash|zsh)\s+-l?c\s+(["'])(.*)\1$/s;
 
+/** `cd /home/ada/harbor &&` in front of another command. */
+const GOES_TO = /^cd\s+(?:"([^"]+)"|'([^']+)'|([^\s"'&;|]+))\s*(?:&&|;)\s*(?=\S)/;
+
 /** What one step of an activity is read from. */
 export interface StepFacts {
   id: string;
@@ -35,6 +38,13 @@ export function commandText(input: unknown): string | undefined {
   const command = shellCommandText(input) ?? filled(input, "cmd") ?? filled(input, "command");
   const typed = command?.trim();
   return (typed && WRAPPED.exec(typed)?.[2]?.trim()) || typed;
+}
+
+/** Agents like to go to the folder first that their session is in. */
+function withoutOwnFolder(command: string, root: SessionFolders): string {
+  const [going = "", ...quoted] = GOES_TO.exec(command) ?? [];
+  const folder = quoted.find((name) => name)?.replace(/(?!^)\/$/, "");
+  return folder && [root].flat().includes(folder) ? command.slice(going.length) : command;
 }
 
 /** The file that a call names. */
@@ -54,7 +64,7 @@ export function stepLine({ id, name, input }: StepFacts, root: SessionFolders): 
     const description = filled(input, "description");
     if (description) return clip(description);
     const command = commandText(input);
-    return command ? `Ran ${clip(command, 60)}` : "Ran a command";
+    return command ? `Ran ${clip(withoutOwnFolder(command, root), 60)}` : "Ran a command";
   }
   if (name === "list" || name === "LS") {
     const folder = fileOf(input);

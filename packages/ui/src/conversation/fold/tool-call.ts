@@ -22,13 +22,17 @@ const LABEL_KEYS = [
   "notebook_path",
   "filePath",
   "command",
+  "cmd",
   "description",
   "pattern",
   "url",
   "query",
 ];
 
-/** A tool's input as a value. Of a cut JSON text, the fields that are there whole. */
+/** A cut path would name another file. */
+const MAY_BE_CUT = new Set(["command", "cmd"]);
+
+/** A tool's input as a value. Of a cut JSON text, the fields that still say what they said. */
 export function normalizeInput(input: unknown): unknown {
   if (typeof input !== "string") return input;
   const text = input.trim();
@@ -45,12 +49,13 @@ export function normalizeInput(input: unknown): unknown {
 }
 
 function quotedValue(text: string, key: string): string | undefined {
-  const quoted = new RegExp(`"${key}"\\s*:\\s*("(?:[^"\\\\]|\\\\.)*")`, "s").exec(text)?.[1];
-  if (!quoted) return undefined;
+  const [, written, end] =
+    new RegExp(`"${key}"\\s*:\\s*"((?:[^"\\\\]|\\\\.)*)("?)`, "s").exec(text) ?? [];
+  if (!written || !(end || MAY_BE_CUT.has(key))) return undefined;
   try {
-    return String(JSON.parse(quoted));
+    return String(JSON.parse(`"${written}"`));
   } catch {
-    return quoted.slice(1, -1);
+    return written;
   }
 }
 

@@ -13,7 +13,7 @@ export interface AskCardProps {
   /** What it is, for a screen reader. */
   label: string;
   icon: LucideIcon;
-  title: string;
+  title: ReactNode;
   isOpen: boolean;
   /** "Answered", "Closed" … once it is not open. */
   ending: string;

@@ -1,7 +1,8 @@
 import { plural } from "@quillmere/schema/words.ts";
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { PlainButton } from "../../controls/plain-button.tsx";
 import styles from "./command-output.module.css";
+import { printedText } from "./printed-text.ts";
 
 /** The last lines tell how a command went. */
 const SHOWN_LINES = 12;
@@ -21,7 +22,8 @@ export function CommandOutput({
   pending,
 }: CommandOutputProps) {
   const [isWhole, setWhole] = useState(false);
-  const lines = output.trimEnd().split("\n");
+  const printed = useMemo(() => printedText(output).trimEnd(), [output]);
+  const lines = printed.split("\n");
   const hidden = isWhole ? 0 : Math.max(0, lines.length - SHOWN_LINES);
   return (
     <div className={styles.box}>
@@ -36,7 +38,7 @@ export function CommandOutput({
           Show {plural(hidden, "earlier line")}
         </PlainButton>
       )}
-      {output.trim() === "" ? (
+      {printed === "" ? (
         <p className={styles.nothing}>{pending ? "Running" : "No output"}</p>
       ) : (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is scrolled by keys too.

@@ -5,12 +5,12 @@ import { stripAttachments } from "@quillmere/session-runtime/attachment-markers.
 import { useMemo, useState } from "react";
 import { MessageAttachments } from "../../composer/message-attachments.tsx";
 import { PlainButton } from "../../controls/plain-button.tsx";
-import { keepLiteralUnderscores } from "../../markdown/literal-underscores.ts";
 import { GFM, Markdown } from "../../markdown/markdown.tsx";
 import { MessageMarkdown } from "../../markdown/message-markdown.tsx";
+import { asTyped } from "../../markdown/typed-text.ts";
 import styles from "./timeline-row.module.css";
 
-const TYPED = [...GFM, keepLiteralUnderscores];
+const TYPED = [...GFM, asTyped];
 const LONG_TEXT = 700;
 const LONG_LINES = 10;
 

@@ -1,4 +1,5 @@
 import { MessageCircleQuestionMark } from "lucide-react";
+import type { ReactNode } from "react";
 import { PrimaryButton } from "../../controls/button.tsx";
 import { TextField } from "../../controls/field.tsx";
 import { PlainButton } from "../../controls/plain-button.tsx";
@@ -84,11 +85,16 @@ export function QuestionCard(props: QuestionCardProps) {
   );
 }
 
-function titleOf({ mode, questions }: QuestionItem): string {
+function titleOf({ mode, questions }: QuestionItem): ReactNode {
   if (mode === "plan") return "Go ahead with this plan?";
   const [first, ...others] = questions;
-  return first && others.length === 0 ? first.question : "The agent has questions";
+  return first && others.length === 0 ? <Asked {...first} /> : "The agent has questions";
 }
+
+/** Agents show code with their questions. */
+const Asked = ({ question }: Pick<Question, "question">) => (
+  <Markdown keepsLines text={question} className={styles.asked} />
+);
 
 interface QuestionsProps extends Pick<Replies, "replies" | "setReply"> {
   questions: readonly Question[];
@@ -116,7 +122,9 @@ function Questions(props: QuestionsProps) {
         return (
           <fieldset key={question.question}>
             {questions.length > 1 && (
-              <legend className={styles.caption}>{question.question}</legend>
+              <legend className={styles.caption}>
+                <Asked {...question} />
+              </legend>
             )}
             {question.options.length > 0 && (
               <ul className={styles.options}>

@@ -5,8 +5,21 @@ interface Source {
   toString(): string;
 }
 
-/** In what a person typed, emphasis written with underscores stays as typed: snake_case, _this_. */
-export function keepLiteralUnderscores() {
+/** Of remark's processor: what its steps and its parser know of each other. */
+interface Processor {
+  data: () => object;
+}
+
+const NO_UNDERLINED_HEADINGS = { disable: { null: ["setextUnderline"] } };
+
+/**
+ * In what a person typed or pasted, emphasis written with underscores stays as it is: snake_case,
+ * _this_. A line of "=" below another makes no heading of it: terminals print such lines.
+ */
+export function asTyped(this: Processor) {
+  const data = this.data();
+  const known: unknown = Reflect.get(data, "micromarkExtensions") ?? [];
+  Object.assign(data, { micromarkExtensions: [known, NO_UNDERLINED_HEADINGS].flat() });
   return (tree: Root, file: Source) => keepIn(tree, file.toString());
 }
 

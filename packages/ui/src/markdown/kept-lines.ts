@@ -1,0 +1,24 @@
+import type { Nodes, Parents, PhrasingContent, Root } from "mdast";
+
+/** A line ends where its writer ended it; in Markdown it would go on. */
+export function keepLines() {
+  return (tree: Root) => keepIn(tree);
+}
+
+function keepIn(parent: Parents): void {
+  const before: Nodes[] = parent.children;
+  const children = before.flatMap((child): Nodes[] => {
+    if (child.type === "text") return linesOf(child.value);
+    if ("children" in child) keepIn(child);
+    return [child];
+  });
+  // A list of a parent holds what its own kind may hold; breaks may stand wherever texts do.
+  Object.assign(parent, { children });
+}
+
+function linesOf(text: string): PhrasingContent[] {
+  return text.split("\n").flatMap((value, place): PhrasingContent[] => {
+    const line = { type: "text", value } as const;
+    return place === 0 ? [line] : [{ type: "break" }, line];
+  });
+}
