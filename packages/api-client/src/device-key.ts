@@ -176,7 +176,7 @@ export async function registerDeviceAtLogin(options: AccountOptions): Promise<st
   }
 }
 
-/** At a sign-out, which waits for it only a short while. */
+/** Takes this device's key back at a sign-out, which waits for it only a short while. */
 export async function revokeDeviceAtLogout(options: AccountOptions): Promise<string[]> {
   const { env } = options;
   if (!readRelayDevice(env)) return [];

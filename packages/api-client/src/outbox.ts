@@ -70,7 +70,7 @@ export class Outbox {
     return this.#folder.quarantined();
   }
 
-  /** Those of one account, and those that belong to nobody. */
+  /** Refused writes of one account, and those that belong to nobody. */
   async refusedOf(userId: string | undefined): Promise<RefusedWrite[]> {
     const own: RefusedWrite[] = [];
     for (const refused of this.quarantined()) {

@@ -35,7 +35,7 @@ const QUOTES = /["'\\]/g;
 const MOVES = /^(?:cp|ln|mv|rm|(?:copy|move|remove|rename)-item)$/i;
 const COPIES = /^(?:cp|copy-item)$/i;
 const EDITS_IN_PLACE = /\b(?:sed|perl|ruby) [^\n;&|]{0,100}?-(?:\w*i|-in-place)/;
-/** Such a command is told its files by another one. */
+/** A command in a loop or behind `xargs` is told its files by another one. */
 const IS_HANDED_FILES = /\b(?:do|find|xargs)\b/;
 const FORMATS = /^(?:biome|black|isort|ruff|[\w:./-]*(?:fix|fmt|format|lint|prettier)[\w:-]*)$/;
 

@@ -6,7 +6,7 @@ const FILE = "\0";
 /** The folders before a name, if any. */
 const FOLDERS = /[^\s"'`,()=<>]*\/$/;
 const MOST_FOLDERS = 200;
-/** Of variables that hold the file's name. */
+/** The most variables that are followed as names of one file. */
 const MOST_NAMES = 20;
 export const MOST_CHARACTERS = 200_000;
 /** PowerShell's. A value may stand after each option before the file. */
@@ -51,7 +51,7 @@ export function scriptWrites(script: string, written: PlacedFile): boolean {
   ].some((pattern) => new RegExp(pattern, "i").test(text));
 }
 
-/** With a sign in each place that names the file. */
+/** The script with one sign in each place that names the file. */
 function withFile(whole: string, file: PlacedFile): string {
   const text = whole.slice(0, MOST_CHARACTERS).replace(BRINGS, "").replace(PATCHED, "+++ ");
   const name = pathBaseName(file.path) ?? file.path;

@@ -33,7 +33,7 @@ const GIVES_WORDS = /\.(postMessage|attachDoc)\b/;
 const MESSAGES_MS = 60_000;
 /** Looks without any client, a minute in all. Who works with it asks more often, as the app and runs do. */
 const UNUSED_LOOKS = 12;
-/** For stores to finish their writes. */
+/** What stores get to finish their writes. */
 const FAREWELL_MS = 5_000;
 
 /** A newer build lies in the program's place, or nothing does. */

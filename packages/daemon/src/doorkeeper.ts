@@ -20,7 +20,7 @@ import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import type { StoreGuest } from "./threads/local-stores.ts";
 
-/** For the service to tell who is on a team. */
+/** What the service gets to tell who is on a team. */
 const PATIENCE_MS = 10_000;
 
 /** Lets the person of this computer in, and finds the store of the workspace that they name. */

@@ -67,7 +67,7 @@ export class DaemonLock {
   }
 }
 
-/** Of SQLite. */
+/** SQLite's code for a database that another program has locked. */
 const BUSY = 5;
 const NOT_A_DATABASE = 26;
 

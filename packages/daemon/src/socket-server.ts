@@ -13,7 +13,7 @@ const HEALTHY = JSON.stringify({ result: { data: null } });
 const MAX_HEADER_BYTES = 64 * 1024;
 /** What tells or waits, and does no work that would have to be finished. */
 const ENDLESS = /^\/(?:realtime\/|wendrel\/turn$|machine\/trpc\/runtimes\.await$)/;
-/** For requests under way when the daemon stops. */
+/** What requests get to end when the daemon stops. */
 const FAREWELL_MS = 5_000;
 
 export interface SocketServerOptions {

@@ -96,7 +96,7 @@ class FakeTray implements Tray {
 
 class FakeNotifications implements Notifications {
   supported = true;
-  /** Those on screen: one with the tag of an earlier one took its place. */
+  /** The notes on screen: one with the tag of an earlier one took its place. */
   shown: Note[] = [];
 
   show(note: Note): void {

@@ -18,7 +18,7 @@ export const LaunchCommand = z.object({
   env: z.record(z.string(), z.string()),
   /** A name on the search path, or a path. */
   bin: z.string().min(1),
-  /** They come before our own. */
+  /** The maker's own arguments; ours come behind them. */
   args: z.array(z.string()),
 });
 export type LaunchCommand = z.infer<typeof LaunchCommand>;

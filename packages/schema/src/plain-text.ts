@@ -24,7 +24,7 @@ export function stripMarkdown(text: string): string {
   return MARKS.reduce((prose, [mark, kept]) => prose.replace(mark, kept), text).trim();
 }
 
-/** Of headings, quotes and items with their check boxes. */
+/** What marks headings, quotes and items with their check boxes at the start of a line. */
 const LINE_MARKS = /^[ \t]*(?:(?:>|#{1,6}|[-*+]|\d{1,9}[.)]|\[[ xX]\])(?:[ \t]+|$))+/gm;
 /** Rules, and the bars and lines of tables, are none. */
 const WORD = /(?![-:=*_]+(?:[\s|]|$))[^\s|]+/g;

@@ -16,7 +16,7 @@ const SETUP_STEP_TITLES: Record<SetupStepKey, string> = {
 
 const HOSTED_ONLY_STEPS: ReadonlySet<SetupStepKey> = new Set(["code", "tracker"]);
 
-/** These hold setup open until they are done or skipped. */
+/** The steps that hold setup open until they are done or skipped. */
 const REQUIRED_STEPS: ReadonlySet<SetupStepKey> = new Set(["name", "repository"]);
 
 export const SKIPPABLE_STEPS: ReadonlySet<SetupStepKey> = new Set([

@@ -141,7 +141,7 @@ function summaryOf(entries: readonly DecisionRow[]) {
   };
 }
 
-/** Those that the caller may read, the newest first. */
+/** The decisions that the caller may read, the newest first. */
 function decisions({ sql, caller }: ReadContext, which: SqlPart): Decision[] {
   const isForgotten = forgottenIn(sql);
   const found = sql.all<Decision>`

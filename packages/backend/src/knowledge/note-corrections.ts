@@ -71,7 +71,7 @@ function writtenText(sql: Sql, lines: readonly KnowledgeLine[], one: Correction)
   return line?.text;
 }
 
-/** They change the same line, or add something at the same place. */
+/** Whether two corrections change the same line, or add something at the same place. */
 function isAbout(one: Correction, { anchor, after }: Change): boolean {
   if (one.anchor || anchor) return one.anchor?.text === anchor?.text;
   return one.after?.text === after?.text;

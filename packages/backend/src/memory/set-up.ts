@@ -9,7 +9,7 @@ import { memoryModel, priceOf } from "./price.ts";
 import { earlierSessions } from "./sessions-to-read.ts";
 import { isVersion, MEMORY_VERSIONS } from "./versions.ts";
 
-/** For one event. */
+/** The most sessions that one event names. */
 const MOST_SESSIONS = 5000;
 
 /** Without a model memory is off until somebody turns it on, or something was read already. */

@@ -40,7 +40,7 @@ export interface OpenAsk {
   arrival: number;
 }
 
-/** Of an ask's row. */
+/** A question's row waits for an answer. */
 export const IS_OPEN = part`answer_id IS NULL AND arrival IS NOT NULL
   AND run_id NOT IN (SELECT run_id FROM ended_runs)`;
 

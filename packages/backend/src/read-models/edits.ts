@@ -56,7 +56,7 @@ export interface EditCall {
   paths: string;
 }
 
-/** In the order in which the agent made them. */
+/** The calls with which an agent edited files, in its order. */
 export function editCalls(sql: Sql, sessionId: string): EditCall[] {
   return sql.all<EditCall>`
     SELECT * FROM edit_calls WHERE session_id = ${sessionId} ORDER BY called_at, arrival`;

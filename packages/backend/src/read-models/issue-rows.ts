@@ -28,7 +28,7 @@ export function listIssues(context: ReadContext, { limit }: { limit: number }): 
   };
 }
 
-/** Those of a project. */
+/** The issues of a project. */
 export function issuesIn(context: ReadContext, projectId: string) {
   return newestIssues(context, part`row ->> '$.projectEntityId' = ${projectId}`);
 }
@@ -70,7 +70,7 @@ export function issueRow(context: ReadContext, itemId: string): IssueRow | undef
   return issueRows(context, [itemId])[0];
 }
 
-/** Those that the caller may read, in no order. */
+/** Rows of the issues that the caller may read, in no order. */
 export function issueRows(context: ReadContext, itemIds: readonly string[]): IssueRow[] {
   const rows = context.sql.all<ListedIssue>`
     SELECT item_id, row, principal_id FROM items LEFT JOIN merged_people ON person_id = assignee_id

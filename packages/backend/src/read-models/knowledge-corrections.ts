@@ -27,7 +27,7 @@ export const knowledgeCorrections: ReadModel = {
 
 export type Correction = KnowledgeCorrected & { id: string };
 
-/** Those that no later one takes the place of, the oldest first. */
+/** The corrections of a doc that no later one replaced, the oldest first. */
 export function correctionsOf(sql: Sql, docId: string): Correction[] {
   return sql.all<{ id: string; told: string }>`
     SELECT event_id AS id, told FROM knowledge_corrections
@@ -35,7 +35,7 @@ export function correctionsOf(sql: Sql, docId: string): Correction[] {
     ORDER BY event_id`.map(({ id, told }) => ({ ...JSON.parse(told), id }));
 }
 
-/** Also those that were replaced. */
+/** All corrections of a doc, the replaced ones too. */
 export function everyCorrectionOf(sql: Sql, docId: string): KnowledgeCorrected[] {
   return sql.all<{ told: string }>`
     SELECT told FROM knowledge_corrections WHERE doc_id = ${docId}`.map(({ told }) =>

@@ -31,7 +31,7 @@ export const trackerPeople: ReadModel = {
   },
 };
 
-/** Those who are nobody of the workspace yet, by their id here. */
+/** People of trackers who are nobody of the workspace yet: their names by their ids here. */
 export function unmergedPeople(sql: Sql): Map<string, string> {
   const rows = sql.all<{ person_id: string; name: string }>`
     SELECT person_id, name FROM tracker_people

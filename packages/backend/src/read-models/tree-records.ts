@@ -41,7 +41,7 @@ export interface TreeRecord {
   paths: string;
 }
 
-/** In the order of their time. */
+/** What git told of a session's working tree, in the order of time. */
 export function treeRecordsOf(sql: Sql, sessionId: string): TreeRecord[] {
   return sql.all<TreeRecord>`
     SELECT * FROM tree_records WHERE session_id = ${sessionId} ORDER BY ended_at, arrival`;

@@ -6,7 +6,7 @@ import { type FoldedSession, isNative } from "../read-models/folded-session.ts";
 import { Refusal } from "../refusal.ts";
 import { stopRun } from "./stop.ts";
 
-/** As a run takes it. */
+/** A model's name as a run takes it. */
 const MODEL = /^\S{1,100}$/;
 
 export interface TypedCommand {

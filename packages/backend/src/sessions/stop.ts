@@ -8,7 +8,7 @@ import { factWithKey } from "../store/event-log.ts";
 
 interface Stop {
   sessionId: string;
-  /** These background jobs in place of the run; an empty list means all. */
+  /** Background jobs to stop in place of the run; an empty list means all. */
   jobs?: string[];
   idempotencyKey: string;
 }

@@ -2,7 +2,7 @@ import type { WendrelRef } from "@quillmere/schema/assistant.ts";
 import type { RecordedMessage } from "@quillmere/schema/procedures/wendrel.ts";
 import type { ModelQuestion } from "../model/model-port.ts";
 
-/** Of earlier questions and answers, the newest first. */
+/** The most that Wendrel is told of earlier questions and answers, the newest first. */
 const MOST_CHARACTERS = 40_000;
 
 /** What a conversation's earlier turns tell the model, in words of ours where a person decided. */

@@ -7,7 +7,7 @@ import { agentName, conversation } from "../conversation.ts";
 import { type FoundAnswer, type FoundSession, whyAnswer } from "../why/answer.ts";
 import { forkSession } from "../why/fork-session.ts";
 
-/** As git prints it. */
+/** The length of a commit's name as git prints it. */
 const SHORT_SHA = 7;
 
 /** Names, opens or forks the sessions behind a commit, a line of a file or a pull request. */

@@ -187,7 +187,7 @@ async function commitConfig(checkout: string, name: string, env: Environment) {
   }
 }
 
-/** For a person who hands the key to a teammate. */
+/** Prints the team key for a person who hands it to a teammate. */
 export const showKey: Command = async (surroundings) => {
   const { env, cwd, args } = surroundings;
   const [given] = readArguments(args, { verb: "memory key show", values: ["[name]"] }).values;

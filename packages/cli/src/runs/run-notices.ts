@@ -7,7 +7,7 @@ import { failureWords } from "./failure-words.ts";
 import type { RunLog } from "./run-log.ts";
 import type { RunOrder } from "./run-order.ts";
 
-/** In characters. */
+/** The most letters of a reason. */
 const MOST_REASON = 800;
 
 /** What people read in the session's thread about its run. */

@@ -33,7 +33,7 @@ import type { RunWorktree } from "./worktree.ts";
 const POLL_MS = 1_000;
 /** A finished turn may be followed by another message. */
 const IDLE_MS = 10 * 60_000;
-/** In characters: they name a session. */
+/** The most letters of the first words, which name a session. */
 const MOST_FIRST_WORDS = 1_000;
 
 export interface RunOptions {

@@ -30,7 +30,7 @@ import { type HeldRun, type RuntimeStatus, writeStatus } from "./status-file.ts"
 const TURN_MS = 5_000;
 /** How often agents and repositories are looked at anew. */
 const LOOK_MS = 60_000;
-/** For so long every turn looks for a first agent. */
+/** While no agent is installed, so many turns look for one each. */
 const EAGER_TURNS = 60;
 
 export interface RuntimeOptions {

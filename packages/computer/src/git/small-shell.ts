@@ -18,7 +18,7 @@ export interface SmallStart {
   mostBytes: number;
 }
 
-/** Those that could start another program at once. */
+/** The shells that run nothing and can start the next program at once. */
 const resting = new Set<SmallShell>();
 
 /**
@@ -48,7 +48,7 @@ interface Answer {
 class SmallShell {
   // In a process group of its own: with it ends what it started.
   readonly #process = spawn("/bin/sh", { env: {}, detached: true });
-  /** They keep this process alive while a program runs. */
+  /** What keeps this process alive while a program runs. */
   readonly #handles = [this.#process, ...(this.#process.stdio as readonly unknown[] as Socket[])];
   #resting: NodeJS.Timeout | undefined;
 

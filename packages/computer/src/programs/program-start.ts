@@ -8,7 +8,7 @@ export interface ProgramStart {
   args: string[];
 }
 
-/** Only Windows has them. */
+/** Programs of Windows that only a shell can start. */
 const SCRIPT = /\.(?:cmd|bat|ps1)$/i;
 /** The lines that hand their own arguments on. */
 const HANDS_ON = /^(.*\S)\s+(?:%\*|\$args)\s*$/gm;

@@ -94,7 +94,7 @@ export interface OpenedSession {
   team: string | undefined;
 }
 
-/** One shared session. */
+/** Reads one shared session as its owner's log holds it. */
 export async function readSharedSession(
   root: string,
   owner: string,

@@ -10,7 +10,7 @@ const SharedIssueSummary = z.object({
   itemId: z.guid(),
   /** Changes whenever the person does something to the issue. */
   version: z.string(),
-  /** They made it; else they only worked on it. */
+  /** The person made the issue; else they only worked on it. */
   isMade: z.boolean(),
 });
 export type SharedIssueSummary = z.infer<typeof SharedIssueSummary>;

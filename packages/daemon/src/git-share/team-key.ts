@@ -7,7 +7,7 @@ import { replaceFile } from "@quillmere/computer/files/atomic-replace.ts";
 import { TEAM_KEY_MARKER } from "@quillmere/schema/bridge/team-keys.ts";
 
 const KEY_BYTES = 32;
-/** Also the name of a file. */
+/** A key's name, which is also the name of its file. */
 const KEY_NAME = /^(?!\.{1,2}$)[A-Za-z0-9._-]{1,64}$/;
 const KEY_TEXT = /^quillmere:team-key:1:([^:]+):([A-Za-z0-9_-]{43}):([A-Za-z0-9_-]{4})$/;
 

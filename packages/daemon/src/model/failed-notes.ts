@@ -28,7 +28,7 @@ export class FailedNotes {
     return this.#failures.size;
   }
 
-  /** Those that never failed come first. */
+  /** The next session to write a note of. Those that never failed come first. */
   next(sessions: readonly Session[]): Session | undefined {
     const failureOf = (session: Session) => this.#failures.get(placeOf(session));
     const isDue = (session: Session) => {

@@ -10,13 +10,13 @@ import type { ModelAccess } from "./model-access.ts";
 import { noteIn, noteQuestion } from "./note-form.ts";
 import type { OwnModel } from "./own-model.ts";
 
-/** That can be asked for at once. */
+/** The most unread sessions that one question to a store may ask for. */
 const MOST_UNREAD = 100;
-/** For one note of an agent. */
+/** The longest that an agent may take for one note. */
 const LONGEST_MS = 2 * 60_000;
-/** After a failure: each try may cost something. */
+/** How long the writer rests after a failure: each try may cost something. */
 const REST_MS = 15 * 60_000;
-/** After an agent could not write: it is missing or too old, or its plan has nothing left. */
+/** How long after an agent could not write: it is missing or too old, or its plan has nothing left. */
 const PLAN_REST_MS = 24 * 60 * 60_000;
 
 export interface NoteWriterOptions {

@@ -27,7 +27,7 @@ export async function findTeammate(
   return found;
 }
 
-/** As the lists were read last. */
+/** The teammate whom a name or address means, as the lists of members were read last. */
 export function teammateCalled(
   who: string,
   teams: readonly TeamOfPerson[],

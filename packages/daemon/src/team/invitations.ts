@@ -88,7 +88,7 @@ export class Invitations {
     ];
   }
 
-  /** They stay out until they are invited again. */
+  /** Takes somebody out of a session, until they are invited again. */
   async remove({ sessionId, who }: Bodies["remove"]): Promise<Results["remove"]> {
     const { env, now, guests } = this.#options;
     const member = teammateCalled(who, [this.#options]);

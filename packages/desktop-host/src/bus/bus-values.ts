@@ -34,7 +34,7 @@ const READ_NUMBER = new Map<string, (from: Buffer, at: number) => unknown>([
   ["d", (from, at) => from.readDoubleLE(at)],
 ]);
 
-/** Those that the app sends. */
+/** How a number is written, by its D-Bus type. Only the types that the app sends. */
 const WRITE_NUMBER = new Map<string, (to: Buffer, value: unknown) => unknown>([
   ["y", (to, value) => to.writeUInt8(Number(value))],
   ["b", (to, value) => to.writeUInt32LE(value ? 1 : 0)],

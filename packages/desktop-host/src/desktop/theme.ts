@@ -20,7 +20,7 @@ const APPEARANCE = "org.freedesktop.appearance";
 const COLOR_SCHEME = "color-scheme";
 const PREFERS_DARK = 1;
 const PREFERS_LIGHT = 2;
-/** Such as "Adwaita-dark". */
+/** In the name of a dark GTK theme, such as "Adwaita-dark". */
 const DARK_NAME = /(?<![a-z])dark(?![a-z])/i;
 const LONGEST_ANSWER_MS = 500;
 /** The first window has opened by then. */

@@ -16,7 +16,7 @@ export interface KeyPress {
 }
 
 const F1 = 112;
-/** Of the other keys that are no letter and no digit. */
+/** Numbers of the keys that are no letter and no digit. */
 const NUMBERS: Record<string, number> = {
   "[": 219,
   "]": 221,

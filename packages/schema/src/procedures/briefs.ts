@@ -26,7 +26,7 @@ export interface IssueBrief {
     read: number;
     /** So many of them left a conclusion. */
     concluded: number;
-    /** These only mentioned the issue and are left out. */
+    /** Sessions that only mentioned the issue and are left out. */
     mentionedOnly: number;
   };
   /** Set when the team's wider context was asked; `abstained` when it offered nothing. */

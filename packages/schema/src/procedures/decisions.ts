@@ -5,7 +5,7 @@ import { query } from "./procedure.ts";
 /** What was recorded about one issue. */
 export interface DecisionLog {
   issue: Pick<IssueRow, "entityId" | "ref" | "title" | "status" | "statusCategory">;
-  /** Those that worked on it. */
+  /** The sessions that worked on the issue. */
   sessions: { entityId: string; sessionId: string; title: string | null }[];
   /** Newest first; of a summary the newest alone. */
   decisions: DecisionRow[];

@@ -55,9 +55,9 @@ export interface MemoryProgress {
   waitingSessions: number;
   /** There are more than that. */
   waitingCapped: boolean;
-  /** They could not be read, and will be tried again. */
+  /** Sessions that could not be read, and will be tried again. */
   failed: number;
-  /** Notes. */
+  /** Notes that are stored, and those of them that no search finds. */
   stored: number;
   notSearchable: number;
 }

@@ -89,7 +89,7 @@ function focusFirst(panel: HTMLElement): void {
   (found.find(Boolean) ?? panel).focus({ preventScroll: true });
 }
 
-/** Those on screen, the upper ones last. */
+/** The dialogs on screen, the upper ones last. */
 const stack: string[] = [];
 
 function useEscape(onClose: () => void): void {

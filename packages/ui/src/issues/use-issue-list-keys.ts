@@ -3,7 +3,7 @@ import { isTypingTarget } from "../keyboard/typing.ts";
 import { belongsElsewhere } from "../screen/list-keys.ts";
 import { type KeyAction, resolveKey } from "./issue-keys.ts";
 
-/** These do nothing to an empty list. */
+/** What keys do to issues: nothing in an empty list. */
 const ON_ISSUES: ReadonlySet<KeyAction["kind"]> = new Set([
   "open",
   "openInNewTab",

@@ -19,7 +19,7 @@ import { useIssueSelection } from "./use-issue-selection.ts";
 
 export interface IssuesListData {
   payload: IssuesPayload;
-  /** Those that work on issues. */
+  /** The sessions that work on issues. */
   sessions: readonly SessionRow[];
   places: IssuePlaces;
   now: number;

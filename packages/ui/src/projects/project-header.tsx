@@ -128,7 +128,7 @@ function withChanges(
   };
 }
 
-/** Those that are still known, in the project's order. */
+/** The leads who are still known, in the project's order. */
 export function leadsOf({ leads }: Pick<Project, "leads">, principals: readonly Principal[]) {
   return leads.flatMap(({ id }) => principals.find((principal) => principal.id === id) ?? []);
 }

@@ -13,7 +13,7 @@ export interface Shareable {
 }
 
 export interface AddPersonProps {
-  /** Those who can be added. */
+  /** The people who can be added. */
   people: readonly Shareable[];
   disabled: boolean;
   onAdd: (principalId: string) => void;

@@ -12,7 +12,7 @@ export interface ParkedWritesProps {
   groups?: readonly ParkedGroup[];
   /** The signed-in person's name. */
   me?: string;
-  /** They reject with the reason. */
+  /** Each rejects with the reason. */
   onSendAsMe: (owner: string) => Promise<unknown>;
   onDiscard: (owner: string) => Promise<unknown>;
 }

@@ -8,7 +8,7 @@ import { SettingsRow, SettingsRows, SettingsSectionBlock } from "./settings-rows
 export interface RefusedWritesSectionProps {
   /** Null when there are none. */
   refused: RefusedWrites | null;
-  /** They reject with the reason. */
+  /** Each rejects with the reason. */
   onRetry: () => Promise<unknown>;
   onDiscard: () => Promise<unknown>;
 }

@@ -16,7 +16,7 @@ const LABEL: Record<Stop, string> = {
 
 const START = "Next: start a session in one of your repositories.";
 
-/** For the reader, and for a teammate. */
+/** What a member does next, as the reader and as a teammate reads it. */
 const NEXT: Record<Backend, Record<Exclude<Stop, "invited">, [me: string, them: string]>> = {
   hosted: {
     joined: [START, "Next: they sign in and start a session."],
@@ -68,7 +68,7 @@ export function teamRoster(
   const isOther = ({ member, principalId }: PersonRow) => !member && !statuses.has(principalId);
   return {
     statuses,
-    /** They joined, and have done nothing here yet. */
+    /** People who joined, and have done nothing here yet. */
     pending,
     members: people.filter((person) => !isOther(person)),
     others: people.filter(isOther),

@@ -45,7 +45,7 @@ export class OwnSessions {
     this.#options = options;
   }
 
-  /** Those that run now or ended a moment ago. */
+  /** The sessions that run now or ended a moment ago. */
   async recent(): Promise<ToldSession[]> {
     const found = await Promise.all(this.places().map((place) => this.#recentIn(place)));
     return found.flat();

@@ -5,7 +5,7 @@ import { TAIL_EVENTS } from "@quillmere/schema/tail.ts";
 import type { StoreCalls } from "../../threads/local-stores.ts";
 
 const PAGE = 200;
-/** They name the folder that the agent works in. */
+/** The events that name the folder in which an agent works. */
 const BEGINNING = ["quillmere.session.created", "quillmere.session.run_started"];
 
 export interface SessionNews extends Pick<TailAnswer, "ended" | "reach"> {
