@@ -3,6 +3,7 @@ import { Buttons, Choices, Copying, Fields, Pills } from "./controls.tsx";
 import { Conversations } from "./conversation.tsx";
 import { Docs } from "./docs.tsx";
 import { GroupedSessions } from "./grouped-sessions.tsx";
+import { Issues } from "./issues.tsx";
 import styles from "./kit.module.css";
 import { Layers } from "./layers.tsx";
 import { Cards, Lists } from "./lists.tsx";
@@ -25,6 +26,7 @@ const PARTS = {
   Pills,
   Marks,
   Lists,
+  Issues,
   GroupedSessions,
   Headers,
   Frames,

@@ -1,10 +1,9 @@
 import type { IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
 import type { EmptyWords } from "@quillmere/ui/issues/empty-words.ts";
-import { DEFAULT_ISSUE_STATE, type IssueViewState } from "@quillmere/ui/issues/issue-view-state.ts";
-import { IssuesList } from "@quillmere/ui/issues/issues-list.tsx";
+import type { IssueViewState } from "@quillmere/ui/issues/issue-view-state.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { DesktopIssuesList } from "../issues/desktop-issues-list.tsx";
 import { useIssueSync } from "../issues/use-issue-sync.ts";
-import { useIssuesHost } from "../issues/use-issues-host.tsx";
 import { useApi } from "../shell/shell-context.ts";
 
 export interface ObjectIssuesListProps {
@@ -23,9 +22,8 @@ export interface ObjectIssuesListProps {
 
 /** The issues of a project, a team or a saved view. */
 export function ObjectIssuesList(props: ObjectIssuesListProps) {
-  const { payload: given, initialState = DEFAULT_ISSUE_STATE, onChanged, ...rest } = props;
+  const { payload: given, onChanged, ...rest } = props;
   const api = useApi();
-  const host = useIssuesHost();
   const { data: me } = useScreenData(() => api.query("principals.me"), "principals:me");
   useIssueSync(onChanged);
   const payload = {
@@ -33,14 +31,5 @@ export function ObjectIssuesList(props: ObjectIssuesListProps) {
     identity: { principalId: me?.principalId ?? "", unmerged: [] },
     ...given,
   };
-  return (
-    <IssuesList
-      {...host}
-      {...rest}
-      isPart
-      payload={payload}
-      initialState={initialState}
-      onChanged={onChanged}
-    />
-  );
+  return <DesktopIssuesList {...rest} isPart payload={payload} onChanged={onChanged} />;
 }

@@ -2,7 +2,7 @@ import type { IssueComment } from "@quillmere/schema/procedures/issues.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import { sentenceOf } from "@quillmere/schema/words.ts";
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
-import { Composer } from "../composer/composer.tsx";
+import { Composer, type ComposerProps } from "../composer/composer.tsx";
 import { useFlash } from "../conversation/thread/use-event-focus.ts";
 import { RelativeTime } from "../format/time.tsx";
 import { trackerName } from "../issues/tracker-name.ts";
@@ -97,9 +97,10 @@ export interface CommentBoxProps {
   draftKey: string;
   /** Fails with the sentence to show. */
   onPost: (text: string) => Promise<void>;
+  dictation?: ComposerProps["dictation"];
 }
 
-export function CommentBox({ draftKey, onPost }: CommentBoxProps) {
+export function CommentBox({ draftKey, onPost, dictation }: CommentBoxProps) {
   const post = async (text: string) => {
     try {
       await onPost(text);
@@ -115,6 +116,7 @@ export function CommentBox({ draftKey, onPost }: CommentBoxProps) {
       sendingLabel="Posting"
       maxLength={MAX_COMMENT}
       draftKey={draftKey}
+      dictation={dictation}
       onSend={({ text }) => post(text)}
     />
   );

@@ -10,16 +10,16 @@ import { isActiveIssue } from "../issues/issue-filters.ts";
 import type { IssueNeighbors } from "../issues/issue-groups.ts";
 import type { KeyAction, PropertyField } from "../issues/issue-keys.ts";
 import type { IssueWrites } from "../issues/issue-writes.ts";
+import { useIssuesHost } from "../issues/issues-host.tsx";
 import type { IssuePlaces } from "../issues/property-choices.tsx";
 import { PropertyMenu } from "../issues/property-menu.tsx";
 import { trackerName } from "../issues/tracker-name.ts";
 import { useForgetIssues } from "../issues/use-forget-issues.ts";
-import { usePlatform } from "../keyboard/shortcut.tsx";
-import { formatShortcut } from "../keyboard/shortcuts.ts";
 import { issueHref, sessionHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
 import type { Spot } from "../menus/popover.tsx";
 import { Rail } from "../screen/rail.tsx";
+import { sessionState } from "../session-state/session-state.ts";
 import { classifyHref } from "../tabs/tab-kinds.ts";
 import { useTabMeta } from "../tabs/tab-meta.ts";
 import { DecisionLog } from "./decision-log.tsx";
@@ -37,12 +37,12 @@ import { useIssuePageKeys } from "./use-issue-page-keys.ts";
 
 const COPIED_MS = 1_800;
 
-interface StartOn {
+interface DispatchedIssue {
   ref: string;
   title: string;
   description: string | null;
-  /** What was recorded about the issue. */
-  decisions: string[];
+  /** Only an issue that Quillmere holds itself has one. */
+  entityId?: string;
 }
 
 export interface IssuePageProps {
@@ -53,22 +53,44 @@ export interface IssuePageProps {
   /** What "Copy link" copies. */
   link?: string;
   /** Reads the issue anew. */
-  onChanged: () => void;
-  onOpen: (href: string) => void;
-  /** Starts an agent's session on the issue. */
-  onStart: (issue: StartOn) => void;
+  onChanged?: () => void;
+  /** Starts an agent's session on the issue. `decisions` is what was recorded about it. */
+  onDispatch?: (issue: DispatchedIssue, decisions: string[]) => void;
+  /** Names what `onDispatch` does. */
+  dispatchLabel?: string;
+  /** Below the description, while the issue is open and nobody works on it. */
+  dispatchPanel?: ReactNode;
+  noSessions?: ReactNode;
+  /** Without decisions the page has no log. */
+  hideEmptyDecisions?: boolean;
+  /** Where the issue stands among the others. */
+  positionLabel?: (position: number, total: number) => string;
+  /** The agents' marks keep to the quiet ink. */
+  muteAgentMarks?: boolean;
+  /** Escape leads to the list, if nothing is open that it closes. */
+  escapeGoesBack?: boolean;
+  /** The page takes no keys. */
+  blocked?: boolean;
   /** In the rail, below the commits. */
-  docs: ReactNode;
+  docs?: ReactNode;
   /** At the end of the page. */
-  children: ReactNode;
+  children?: ReactNode;
 }
 
 /** One issue: what it is, who works on it and what came of that. Draw it with the issue's id as its key. */
 export function IssuePage(props: IssuePageProps) {
-  const { detail, neighbors, places, writes, link, onChanged, onOpen, onStart } = props;
+  const { detail, neighbors, places, writes, link, onChanged, onDispatch } = props;
+  const {
+    dispatchLabel = "Dispatch…",
+    noSessions = NO_SESSIONS,
+    hideEmptyDecisions = false,
+    positionLabel = (position, total) => `${position} / ${total}`,
+    escapeGoesBack = true,
+    blocked = false,
+  } = props;
+  const { open, formatKey } = useIssuesHost();
   const { sessions, decisions, commits } = detail;
   const now = useNow();
-  const platform = usePlatform();
   const made = useIssueChanges({ detail, places, writes, onChanged });
   const { issue, description } = made;
   const { entityId, ref, title } = issue;
@@ -79,18 +101,25 @@ export function IssuePage(props: IssuePageProps) {
   const { isCopied, copy } = useCopied(COPIED_MS);
   useTabMeta({ tabKey: classifyHref(issueHref(issue))?.key, title, idText: ref });
 
-  const canStart = isActiveIssue(issue);
-  const start = () =>
-    onStart({ ref, title, description, decisions: decisions.map(({ statement }) => statement) });
+  const isOpen = isActiveIssue(issue);
+  const isRunning = sessions.some((session) => sessionState(session, now) === "active");
+  const dispatch =
+    isOpen && onDispatch
+      ? () =>
+          onDispatch(
+            { ref, title, description, entityId: detail.itemId ? entityId : undefined },
+            decisions.map(({ statement }) => statement),
+          )
+      : undefined;
   const askDelete = () => {
     setMenu(undefined);
     setDeleting(true);
   };
   const openNeighbor = (href: string | null) => {
-    if (href) onOpen(href);
+    if (href) open(href);
   };
 
-  useIssuePageKeys((action: KeyAction) => {
+  useIssuePageKeys(blocked, (action: KeyAction) => {
     switch (action.kind) {
       case "move":
         openNeighbor(action.delta === 1 ? neighbors.next : neighbors.prev);
@@ -102,11 +131,14 @@ export function IssuePage(props: IssuePageProps) {
         askDelete();
         return true;
       case "create":
-        onOpen("/issues");
+        open("/issues");
         return true;
       case "dispatch":
-        if (canStart) start();
-        return canStart;
+        dispatch?.();
+        return dispatch !== undefined;
+      case "escape":
+        if (escapeGoesBack) open("/issues");
+        return escapeGoesBack;
       default:
         return false;
     }
@@ -120,7 +152,7 @@ export function IssuePage(props: IssuePageProps) {
         <span className={styles.ref}>{ref}</span>
         {neighbors.total > 0 && (
           <span className={styles.position}>
-            {neighbors.position} of {neighbors.total}
+            {positionLabel(neighbors.position, neighbors.total)}
           </span>
         )}
         <IconButton
@@ -144,14 +176,14 @@ export function IssuePage(props: IssuePageProps) {
         )}
         <IconButton
           label="Delete issue"
-          title={`Delete from Quillmere (${formatShortcut("mod+backspace", platform)})`}
+          title={`Delete from Quillmere (${formatKey("mod+backspace")})`}
           onClick={askDelete}
         >
           <Trash2 />
         </IconButton>
-        {canStart && (
-          <PrimaryButton keys="D" onClick={start}>
-            Start a session
+        {dispatch && (
+          <PrimaryButton keys="D" onClick={dispatch}>
+            {dispatchLabel}
           </PrimaryButton>
         )}
       </header>
@@ -175,31 +207,39 @@ export function IssuePage(props: IssuePageProps) {
               draftKey={`issue-description:${entityId}`}
               onSave={made.describe}
             />
+            {isOpen && !isRunning && props.dispatchPanel}
             <RunningCard sessions={sessions} now={now} />
             <IssueSection title="Sessions">
-              {sessions.length === 0 && (
-                <p className={styles.none}>No one has worked on this yet. Start a session (D).</p>
-              )}
+              {sessions.length === 0 && <div className={styles.none}>{noSessions}</div>}
               <FoldedList items={sessions} noun="sessions">
                 {(session) => (
                   <li key={session.sessionId}>
-                    <IssueSessionRow session={session} now={now} />
+                    <IssueSessionRow session={session} now={now} muted={props.muteAgentMarks} />
                   </li>
                 )}
               </FoldedList>
             </IssueSection>
-            {decisions.length > 0 && (
+            {!(hideEmptyDecisions && decisions.length === 0) && (
               <IssueSection
                 title="Decision log"
                 count={decisions.length}
-                action={<UiLink href={`/knowledge#log/${entityId}`}>Open in Knowledge</UiLink>}
+                action={
+                  decisions.length > 0 && (
+                    <UiLink href={`/knowledge#log/${entityId}`}>Open in Knowledge</UiLink>
+                  )
+                }
               >
                 <DecisionLog
                   size="inline"
                   decisions={decisions}
                   sessions={sessions}
                   sessionLink={sessionHref}
-                  empty={null}
+                  empty={
+                    <p className={styles.none}>
+                      No decisions yet. When a person or one of this issue’s sessions records a
+                      decision about {ref}, it lands here with its citation.
+                    </p>
+                  }
                 />
               </IssueSection>
             )}
@@ -249,7 +289,7 @@ export function IssuePage(props: IssuePageProps) {
           issues={[issue]}
           remove={writes.remove}
           onDeleted={(ids) => {
-            onOpen(neighbors.next ?? neighbors.prev ?? "/issues");
+            open(neighbors.next ?? neighbors.prev ?? "/issues");
             // Where the next issue has a tab already, that one is shown, and this tab would stay.
             forgetIssues(ids);
           }}
@@ -269,6 +309,7 @@ function spotOf(field: PropertyField, rail: HTMLElement | null): Spot {
   return { x: left, y: bottom };
 }
 
+const NO_SESSIONS = "No sessions yet. When an agent works on this issue, its session links here.";
 const METADATA_ONLY =
   "Tracker sync is metadata-only, so Quillmere holds this issue’s title, status, priority, labels and assignee, not its body. What it does hold is the sessions that worked it, what they decided, and what they committed.";
 

@@ -13,7 +13,7 @@ export interface IssueChangesOptions {
   places: IssuePlaces;
   writes: IssueWrites;
   /** Reads the issue anew. */
-  onChanged: () => void;
+  onChanged?: () => void;
 }
 
 const idOf = ({ entityId }: IssueRow) => entityId;
@@ -33,7 +33,7 @@ export function useIssueChanges({ detail, places, writes, onChanged }: IssueChan
 
   const change = async (patch: Partial<IssueRow>, send: () => Promise<void>) => {
     await changes.mutate([entityId], patch, send);
-    onChanged();
+    onChanged?.();
     return !changes.getSnapshot().errors.has(entityId);
   };
   return {
@@ -55,7 +55,7 @@ export function useIssueChanges({ detail, places, writes, onChanged }: IssueChan
         return undefined;
       } catch (refusal) {
         setWritten(undefined);
-        onChanged();
+        onChanged?.();
         return sentenceOf(refusal) || "The description did not save. Try again.";
       }
     },

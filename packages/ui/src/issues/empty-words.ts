@@ -12,8 +12,13 @@ export interface EmptyList {
   truncated: boolean;
   query: string;
   filtered: boolean;
-  noIssues: EmptyWords;
+  noIssues?: EmptyWords;
 }
+
+const NO_ISSUES: EmptyWords = {
+  title: "No issues yet",
+  body: "Press C to create one, then assign it to a person or an agent with the same gesture. Issues synced from a tracker appear here alongside native ones.",
+};
 
 const EMPTY_VIEW: Record<IssueView, EmptyWords> = {
   all: { title: "No issues yet", body: "Press C to create one." },
@@ -34,7 +39,7 @@ const EMPTY_VIEW: Record<IssueView, EmptyWords> = {
 
 /** Why a list has no rows. */
 export function emptyWords(list: EmptyList): EmptyWords {
-  const { view, total, truncated, query, filtered, noIssues } = list;
+  const { view, total, truncated, query, filtered, noIssues = NO_ISSUES } = list;
   if (query.trim() !== "") {
     const count = `${total}${truncated ? "+" : ""} ${total === 1 && !truncated ? "issue" : "issues"}`;
     return {

@@ -1,6 +1,6 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import type { Project } from "@quillmere/schema/procedures/projects.ts";
-import { memo } from "react";
+import { type MouseEvent, memo } from "react";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { LabelPill } from "../controls/pill.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
@@ -17,9 +17,11 @@ import { ProjectSquare } from "../marks/project-square.tsx";
 import type { IssueRun } from "../session-state/issue-run.ts";
 import { isActiveIssue } from "./issue-filters.ts";
 import styles from "./issue-list-row.module.css";
+import { useIssuesHost } from "./issues-host.tsx";
 import { RunPill } from "./run-pill.tsx";
 
 const MAX_LABELS = 2;
+const MIDDLE_BUTTON = 1;
 
 /** What a row asks of its list. The functions stay the same while the list does. */
 export interface RowDeeds {
@@ -27,7 +29,7 @@ export interface RowDeeds {
   onToggle: (entityId: string) => void;
   /** Selects every row up to this one. */
   onExtend: (entityId: string) => void;
-  onDispatch: (issues: readonly IssueRow[]) => void;
+  onDispatch?: (issues: readonly IssueRow[]) => void;
 }
 
 export interface IssueListRowProps extends RowDeeds {
@@ -36,6 +38,9 @@ export interface IssueListRowProps extends RowDeeds {
   /** Neither this row nor another of its list names its project: the column goes. */
   inOneProject: boolean;
   project?: Project;
+  dispatchLabel?: string;
+  /** Agents' marks keep to the quiet ink until the row is focused or selected. */
+  muteAgentMarks?: boolean;
   now: number;
   focused: boolean;
   selected: boolean;
@@ -50,6 +55,13 @@ export const IssueListRow = memo(function IssueListRow(props: IssueListRowProps)
   const { issue, inOneProject, focused, selected, error, mark } = props;
   const { onFocus, onToggle, onExtend } = props;
   const { entityId, ref, title, status, statusCategory, priority } = issue;
+  const { openInBackground } = useIssuesHost();
+  const href = issueHref(issue);
+  const openAside = (event: MouseEvent) => {
+    if (!openInBackground) return;
+    event.preventDefault();
+    openInBackground(href);
+  };
   return (
     // biome-ignore lint/a11y/useSemanticElements lint/a11y/useKeyWithClickEvents: no form, and the list has the keys
     <div
@@ -90,10 +102,16 @@ export const IssueListRow = memo(function IssueListRow(props: IssueListRowProps)
       <span className={styles.ref}>{ref}</span>
       <StatusIcon category={statusCategory} label={status} />
       <UiLink
-        href={issueHref(issue)}
+        href={href}
         tabIndex={-1}
         className={styles.title}
-        onClick={(event) => event.stopPropagation()}
+        onClick={(event) => {
+          event.stopPropagation();
+          if (event.metaKey || event.ctrlKey) openAside(event);
+        }}
+        onAuxClick={(event) => {
+          if (event.button === MIDDLE_BUTTON) openAside(event);
+        }}
       >
         {title}
       </UiLink>
@@ -110,9 +128,10 @@ export const IssueListRow = memo(function IssueListRow(props: IssueListRowProps)
 
 function Facts(props: IssueListRowProps) {
   const { issue, run, project, now, focused, selected, onDispatch } = props;
+  const { dispatchLabel = "Dispatch", muteAgentMarks = false } = props;
   const { assignee, updatedAt, labels } = issue;
-  const muted = !(focused || selected);
-  const dispatch = focused && isActiveIssue(issue) && (
+  const muted = muteAgentMarks && !(focused || selected);
+  const dispatch = onDispatch && focused && isActiveIssue(issue) && (
     <PlainButton
       className={styles.dispatch}
       tabIndex={-1}
@@ -121,7 +140,7 @@ function Facts(props: IssueListRowProps) {
         onDispatch([issue]);
       }}
     >
-      Start a session
+      {dispatchLabel}
       <KeyCap combo="D" />
     </PlainButton>
   );

@@ -8,7 +8,7 @@ import type { ChangedRows } from "../live/use-local-changes.ts";
 import { useKeptScroller } from "../screen/visit.ts";
 import { type IssueRuns, runOfIssue } from "../session-state/issue-run.ts";
 import type { IssueGroup } from "./issue-groups.ts";
-import { IssueListRow, type RowDeeds } from "./issue-list-row.tsx";
+import { IssueListRow, type IssueListRowProps, type RowDeeds } from "./issue-list-row.tsx";
 import styles from "./issue-table.module.css";
 
 /** In px, as the styles have them. */
@@ -17,6 +17,7 @@ const HEADING_HEIGHT = 32;
 
 export interface IssueTableProps
   extends RowDeeds,
+    Pick<IssueListRowProps, "dispatchLabel" | "muteAgentMarks">,
     Pick<ChangedRows<object>, "errors" | "settled" | "rolledBack"> {
   groups: readonly IssueGroup[];
   /** By the issues' refs. */
@@ -84,6 +85,8 @@ export function IssueTable(props: IssueTableProps) {
                     onToggle={onToggle}
                     onExtend={onExtend}
                     onDispatch={onDispatch}
+                    dispatchLabel={props.dispatchLabel}
+                    muteAgentMarks={props.muteAgentMarks}
                   />
                 );
               }}

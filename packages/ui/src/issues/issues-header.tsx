@@ -20,6 +20,7 @@ export interface IssuesHeaderProps {
   projects: readonly Project[];
   /** All issues are of one project: nobody chooses among several. */
   isScoped: boolean;
+  showLayoutSwitch: boolean;
   isFilterOpen: boolean;
   onFilterOpen: (isOpen: boolean) => void;
   isSearching: boolean;
@@ -69,6 +70,7 @@ export const IssuesHeader = memo(function IssuesHeader(props: IssuesHeaderProps)
           onSearch={onSearch}
           onCreate={onCreate}
           projects={isScoped ? undefined : projects}
+          showLayoutSwitch={props.showLayoutSwitch}
         />
       </ScreenHeader>
       {isSearching && (

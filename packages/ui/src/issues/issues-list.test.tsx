@@ -3,10 +3,11 @@ import { act, cleanup, fireEvent, render, screen, within } from "@testing-librar
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { pretendLayout } from "../conversation/thread/test-layout.ts";
 import { VisitContext } from "../screen/visit.ts";
-import { DEFAULT_ISSUE_STATE } from "./issue-view-state.ts";
 import type { IssueWrites } from "./issue-writes.ts";
+import { type IssuesHost, IssuesHostProvider } from "./issues-host.tsx";
 import { IssuesList, type IssuesListProps } from "./issues-list.tsx";
-import { issue, payloadOf } from "./test-issues.ts";
+import { NEW_ISSUE_EVENT } from "./new-issue-event.ts";
+import { issue, payloadOf, takenWrites } from "./test-issues.ts";
 
 beforeAll(pretendLayout);
 afterEach(cleanup);
@@ -14,38 +15,27 @@ afterEach(cleanup);
 const issues = [issue("FER-1", { projectEntityId: "billing" }), issue("FER-2")];
 const done = async () => {};
 
-function open(props: Partial<IssuesListProps>, visit = {}) {
+function open(props: Partial<IssuesListProps>, visit = {}, host: Partial<IssuesHost> = {}) {
   const create = vi.fn<IssueWrites["create"]>(async () => ({ entityId: "new", ref: "FER-3" }));
-  const writes: IssueWrites = {
-    create,
-    setStatus: done,
-    rename: done,
-    describe: done,
-    comment: done,
-    setPriority: done,
-    setProject: done,
-    setTeam: done,
-    assign: done,
-    remove: done,
-  };
+  const writes = { ...takenWrites, create };
   render(
     <IssuesList
       writes={writes}
       now={0}
       sessions={[]}
       draftKey="w"
-      footer={null}
       payload={payloadOf(issues)}
       places={{ people: [], projects: [], teams: [] }}
-      initialState={DEFAULT_ISSUE_STATE}
-      noIssues={{ title: "None", body: "" }}
-      openEntries={() => []}
-      onOpen={done}
-      onDispatch={done}
       onChanged={done}
       {...props}
     />,
-    { wrapper: ({ children }) => <VisitContext value={visit}>{children}</VisitContext> },
+    {
+      wrapper: ({ children }) => (
+        <VisitContext value={visit}>
+          <IssuesHostProvider host={{ open: done, ...host }}>{children}</IssuesHostProvider>
+        </VisitContext>
+      ),
+    },
   );
   return create;
 }
@@ -108,6 +98,52 @@ test.each<{ given: Partial<IssuesListProps>; offered: string[] }>([
   open(given);
   const views = within(screen.getByRole("radiogroup", { name: "View" })).getAllByRole("radio");
   expect(views.map(({ textContent }) => textContent)).toEqual(offered);
+});
+
+const press = (key: string, held = {}) => fireEvent.keyDown(document.body, { key, ...held });
+
+test.each<{ given: Partial<IssuesListProps>; key?: string; words: string; shown: boolean }>([
+  { given: {}, words: "Board", shown: true },
+  { given: { showLayoutSwitch: false }, words: "Board", shown: false },
+  {
+    given: { payload: payloadOf([]) },
+    words: "then assign it to a person or an agent",
+    shown: true,
+  },
+  { given: { initialCreating: true }, words: "to cancel", shown: true },
+  { given: {}, words: "DispatchD", shown: false },
+  { given: { onDispatch: done }, words: "DispatchD", shown: true },
+  { given: { onDispatch: done, dispatchLabel: "Start" }, words: "StartD", shown: true },
+  { given: {}, key: "f", words: "Assignee type", shown: false },
+  { given: { filterKey: true }, key: "f", words: "Assignee type", shown: true },
+  { given: {}, key: "?", words: "Back out one level", shown: true },
+  { given: { blocked: true }, key: "?", words: "Back out one level", shown: false },
+])("with $given and the key $key a list says $words: $shown", async ({ given, key, ...says }) => {
+  open(given);
+  await screen.findByText(given.payload ? "No issues yet" : "Title of FER-1");
+  if (key) press(key);
+  expect(document.body.textContent.includes(says.words)).toBe(says.shown);
+});
+
+test("any part of the window can begin an issue", async () => {
+  open({});
+  act(() => void window.dispatchEvent(new Event(NEW_ISSUE_EVENT)));
+  screen.getByLabelText("New issue title");
+});
+
+test("an issue opens in a tab of its own where the app has tabs", async () => {
+  open({});
+  await screen.findByText("Title of FER-1");
+  expect(press("Enter", { ctrlKey: true })).toBe(true); // nobody took the key
+  cleanup();
+  const [openInNewTab, openInBackground] = [vi.fn(), vi.fn()];
+  open({}, {}, { openInNewTab, openInBackground });
+  expect(press("Enter", { ctrlKey: true })).toBe(false);
+  expect(openInNewTab).toHaveBeenCalledWith("/issues/FER-1");
+  const title = await screen.findByText("Title of FER-2");
+  fireEvent.click(title, { metaKey: true });
+  fireEvent(title, new MouseEvent("auxclick", { bubbles: true, button: 1 }));
+  expect(openInBackground.mock.calls).toEqual([["/issues/FER-2"], ["/issues/FER-2"]]);
 });
 
 test("a saved view hears how its list is looked at", async () => {

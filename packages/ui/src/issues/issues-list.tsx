@@ -13,7 +13,6 @@ import { useShellCommand } from "../keyboard/shell-command.ts";
 import { isComposing, isTextField } from "../keyboard/typing.ts";
 import { issueHref } from "../links/hrefs.ts";
 import { ContextMenuArea } from "../menus/context-menu.tsx";
-import type { MenuEntry } from "../menus/entries.ts";
 import type { Spot } from "../menus/popover.tsx";
 import { useScrollFocused } from "../screen/list-keys.ts";
 import { BulkBar } from "./bulk-bar.tsx";
@@ -33,7 +32,9 @@ import {
   VIEW_LABEL,
 } from "./issue-view-state.ts";
 import { IssuesHeader } from "./issues-header.tsx";
+import { useIssuesHost } from "./issues-host.tsx";
 import styles from "./issues-list.module.css";
+import { useNewIssueEvent } from "./new-issue-event.ts";
 import { PropertyMenu } from "./property-menu.tsx";
 import { ShortcutSheet } from "./shortcut-sheet.tsx";
 import { useIssueListKeys } from "./use-issue-list-keys.ts";
@@ -55,13 +56,22 @@ export interface IssuesListProps extends IssuesListData {
   /** The place of half-written words in this workspace. */
   draftKey: string;
   /** What a workspace without issues says. */
-  noIssues: EmptyWords;
-  onOpen: (href: string, how?: { newTab: boolean }) => void;
-  /** Begins the menu of an issue. */
-  openEntries: (href: string) => MenuEntry[];
+  noIssues?: EmptyWords;
   /** Starts work of an agent. The same function for as long as the list is. */
-  onDispatch: (issues: readonly IssueRow[]) => void;
-  footer: ReactNode;
+  onDispatch?: (issues: readonly IssueRow[]) => void;
+  /** Names what `onDispatch` does, in a row. */
+  dispatchLabel?: string;
+  /** Agents' marks keep to the quiet ink until their row is focused or selected. */
+  muteAgentMarks?: boolean;
+  /** "List" and "Board" stand in the header too. */
+  showLayoutSwitch?: boolean;
+  /** F opens the filters. */
+  filterKey?: boolean;
+  /** The list takes no keys. */
+  blocked?: boolean;
+  /** The list opens with a new issue begun. */
+  initialCreating?: boolean;
+  footer?: ReactNode;
 }
 
 /** What lies over the list. */
@@ -73,8 +83,9 @@ type Layer =
 /** Issues to walk through, select and change, all of it by keys too. */
 export function IssuesList(props: IssuesListProps) {
   const { payload, places, now, writes, views = DEFAULT_VIEWS, viewLabels, noIssues } = props;
-  const { onOpen, openEntries, onDispatch, footer, title, isPart, scope, viewBar, newIssueTeam } =
-    props;
+  const { onDispatch, footer, title, isPart, scope, viewBar, newIssueTeam } = props;
+  const { blocked = false, filterKey = false, showLayoutSwitch = true } = props;
+  const { open, openInNewTab, openEntries } = useIssuesHost();
   const list = useIssuesList(props);
   const { state, query, change, rows, runs, groups, focus, selection, targets } = list;
   const { focused } = focus;
@@ -84,7 +95,7 @@ export function IssuesList(props: IssuesListProps) {
   const isSelecting = selection.ids.size > 0 && targets.length > 0;
 
   const [layer, setLayer] = useState<Layer>();
-  const [isCreating, setCreating] = useState(false);
+  const [isCreating, setCreating] = useState(props.initialCreating ?? false);
   const [isSearching, setSearching] = useState(state.q !== "");
   const [isFilterOpen, setFilterOpen] = useState(false);
   const searchField = useRef<HTMLInputElement>(null);
@@ -95,6 +106,7 @@ export function IssuesList(props: IssuesListProps) {
     titleField.current?.focus();
   }, []);
   useShellCommand("new-issue", create);
+  useNewIssueEvent(create);
   useScrollFocused(focusedId);
   // Another search, filter or layout moves the rows: nobody changes an issue that is out of sight.
   const lookedAt = useRef(state);
@@ -149,9 +161,9 @@ export function IssuesList(props: IssuesListProps) {
       case "edge":
         return action.to === "first" ? focus.focusFirst() : focus.focusLast();
       case "open":
-        return focused && onOpen(issueHref(focused));
+        return focused && open(issueHref(focused));
       case "openInNewTab":
-        return focused && onOpen(issueHref(focused), { newTab: true });
+        return focused && openInNewTab?.(issueHref(focused));
       case "toggleSelect":
         return focused && selection.toggle(focused.entityId);
       case "selectAll":
@@ -159,7 +171,7 @@ export function IssuesList(props: IssuesListProps) {
       case "picker":
         return openProperty(action.field, besideFocused());
       case "dispatch":
-        return onDispatch(targets);
+        return onDispatch?.(targets);
       case "delete":
         return askDelete();
       case "create":
@@ -174,7 +186,10 @@ export function IssuesList(props: IssuesListProps) {
         return setLayer({ kind: "help" });
     }
   };
-  useIssueListKeys(targets.length > 0, act);
+  useIssueListKeys(
+    { blocked, filterKey, hasTargets: targets.length > 0, hasTabs: openInNewTab !== undefined },
+    act,
+  );
 
   const openMenu = (click: MouseEvent) => {
     const id = issueAt(click.target);
@@ -187,7 +202,7 @@ export function IssuesList(props: IssuesListProps) {
     ? issueMenu(focused, targets.length, {
         openEntries,
         onProperty: (field) => openProperty(field, pressedAt.current ?? besideFocused()),
-        onDispatch: () => onDispatch(targets),
+        onDispatch: () => onDispatch?.(targets),
         onDelete: askDelete,
       })
     : [];
@@ -196,7 +211,7 @@ export function IssuesList(props: IssuesListProps) {
   const pressInField = (event: KeyboardEvent<HTMLElement>) => {
     const { key, target, currentTarget } = event;
     const isOwnField = isTextField(target) && currentTarget.contains(target);
-    if (key !== "Escape" || !isOwnField || isComposing(event)) return;
+    if (blocked || key !== "Escape" || !isOwnField || isComposing(event)) return;
     event.preventDefault();
     backOut();
   };
@@ -217,6 +232,7 @@ export function IssuesList(props: IssuesListProps) {
         onView={switchView}
         projects={places.projects}
         isScoped={scope !== undefined}
+        showLayoutSwitch={showLayoutSwitch}
         onFilterOpen={setFilterOpen}
         onSearch={search}
         onCreate={create}
@@ -247,7 +263,7 @@ export function IssuesList(props: IssuesListProps) {
             if (!isAwaited) return;
             setCreating(false);
             focus.focusOn(issue.entityId);
-            onOpen(issueHref(issue));
+            open(issueHref(issue));
           }}
         />
       )}
@@ -268,6 +284,8 @@ export function IssuesList(props: IssuesListProps) {
               now={now}
               focusedId={focusedId}
               onDispatch={onDispatch}
+              dispatchLabel={props.dispatchLabel}
+              muteAgentMarks={props.muteAgentMarks}
               projects={scope || state.group === "project" ? undefined : places.projects}
               selected={selection.ids}
               collapsed={list.collapsed}
@@ -283,7 +301,7 @@ export function IssuesList(props: IssuesListProps) {
       {isSelecting && (
         <BulkBar
           count={targets.length}
-          onDispatch={() => onDispatch(targets)}
+          onDispatch={() => onDispatch?.(targets)}
           onAssignToMe={() => void list.apply("assignee", payload.identity.principalId)}
           onDelete={askDelete}
           onClear={selection.clear}

@@ -6,8 +6,6 @@ import { Chip } from "../controls/chip.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { Segmented } from "../controls/segmented.tsx";
 import { Select } from "../controls/select.tsx";
-import { usePlatform } from "../keyboard/shortcut.tsx";
-import { formatShortcut } from "../keyboard/shortcuts.ts";
 import { NoProjectSquare, ProjectSquare } from "../marks/project-square.tsx";
 import { Popover } from "../menus/popover.tsx";
 import { RUN_LABEL } from "../session-state/run-state.ts";
@@ -21,6 +19,7 @@ import {
   NO_PROJECT,
   ORDER_BY_LABEL,
 } from "./issue-view-state.ts";
+import { useIssuesHost } from "./issues-host.tsx";
 import styles from "./issues-toolbar.module.css";
 
 export type ChangeView = (changes: Partial<IssueViewState>) => void;
@@ -30,6 +29,8 @@ export interface ToolbarProps {
   onChange: ChangeView;
   /** To choose from; left out where the list has one project's issues only. */
   projects?: readonly Project[];
+  /** "List" and "Board" stand here too, not only in a menu. */
+  showLayoutSwitch: boolean;
   isFilterOpen: boolean;
   onFilterOpen: (isOpen: boolean) => void;
   onSearch: () => void;
@@ -80,6 +81,7 @@ export function IssuesToolbar(props: ToolbarProps) {
           onGrouped={() => setDisplayOpen(false)}
         />
       </Popover>
+      {props.showLayoutSwitch && <LayoutSwitch state={state} onChange={onChange} />}
       <SecondaryButton keys="c" onClick={onCreate}>
         New issue
       </SecondaryButton>
@@ -166,16 +168,11 @@ interface DisplayMenuProps extends MenuProps {
 }
 
 function DisplayMenu({ state, onChange, groupings, onGrouped }: DisplayMenuProps) {
-  const mod = formatShortcut("mod", usePlatform());
+  const mod = useIssuesHost().formatKey("mod");
   return (
     <div className={styles.menu}>
       <Line what="Layout">
-        <Segmented
-          label="Layout"
-          value={state.layout}
-          options={LAYOUTS}
-          onChange={(layout) => onChange({ layout })}
-        />
+        <LayoutSwitch state={state} onChange={onChange} />
       </Line>
       <Line what="Ordering">
         <Select
@@ -203,6 +200,15 @@ function DisplayMenu({ state, onChange, groupings, onGrouped }: DisplayMenuProps
     </div>
   );
 }
+
+const LayoutSwitch = ({ state, onChange }: MenuProps) => (
+  <Segmented
+    label="Layout"
+    value={state.layout}
+    options={LAYOUTS}
+    onChange={(layout) => onChange({ layout })}
+  />
+);
 
 const Line = ({ what, children }: { what: string; children: ReactNode }) => (
   <div className={styles.line}>

@@ -1,10 +1,12 @@
 import { KeyCap } from "../controls/key-cap.tsx";
 import { Dialog } from "../dialogs/dialog.tsx";
 import { SHORTCUTS } from "./issue-keys.ts";
+import { useIssuesHost } from "./issues-host.tsx";
 import styles from "./shortcut-sheet.module.css";
 
 /** The keys that the list takes. */
 export function ShortcutSheet({ onClose }: { onClose: () => void }) {
+  const { formatKey } = useIssuesHost();
   return (
     <Dialog title="Keyboard" width={400} onClose={onClose}>
       <dl className={styles.sheet}>
@@ -13,7 +15,7 @@ export function ShortcutSheet({ onClose }: { onClose: () => void }) {
             <dt>{action}</dt>
             <dd>
               {keys.map((combo) => (
-                <KeyCap key={combo} combo={combo} />
+                <KeyCap key={combo} combo={combo} formatKey={formatKey} />
               ))}
             </dd>
           </div>

@@ -1,4 +1,21 @@
 import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
+import type { IssueWrites } from "./issue-writes.ts";
+
+const taken = async () => {};
+
+/** A backend that takes every change and forgets it. */
+export const takenWrites: IssueWrites = {
+  create: async () => ({ entityId: "new", ref: "FER-3" }),
+  setStatus: taken,
+  rename: taken,
+  describe: taken,
+  comment: taken,
+  setPriority: taken,
+  setProject: taken,
+  setTeam: taken,
+  assign: taken,
+  remove: taken,
+};
 
 export const ADA = "8a1f0c9e-1b1f-4a2b-9f7a-000000000001";
 

@@ -13,14 +13,26 @@ const ON_ISSUES: ReadonlySet<KeyAction["kind"]> = new Set([
   "delete",
 ]);
 
+export interface IssueListKeys {
+  /** Every key goes on. */
+  blocked: boolean;
+  /** Whether F opens the filters. */
+  filterKey: boolean;
+  /** There are issues to act on. */
+  hasTargets: boolean;
+  /** An issue can open in a tab of its own. */
+  hasTabs: boolean;
+}
+
 /** Does what each key press asks of the list. Every other key goes on to whom it belongs. */
-export function useIssueListKeys(hasTargets: boolean, act: (action: KeyAction) => void): void {
+export function useIssueListKeys(keys: IssueListKeys, act: (action: KeyAction) => void): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented) return;
+    if (keys.blocked || event.defaultPrevented) return;
     const typing = isTypingTarget(event.target);
-    const action = resolveKey(event, { typing, filterKey: true });
+    const action = resolveKey(event, { typing, filterKey: keys.filterKey });
     if (!action || (action.kind !== "escape" && belongsElsewhere(event))) return;
-    if (!hasTargets && ON_ISSUES.has(action.kind)) return;
+    if (!keys.hasTargets && ON_ISSUES.has(action.kind)) return;
+    if (!keys.hasTabs && action.kind === "openInNewTab") return;
     event.preventDefault();
     act(action);
     const isWalk = action.kind === "move" || action.kind === "edge";

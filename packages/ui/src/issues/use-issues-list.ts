@@ -10,7 +10,12 @@ import { issueChange } from "./issue-change.ts";
 import { applyView, shownIssues } from "./issue-filters.ts";
 import { flattenGroups, groupIssues, sortIssues } from "./issue-groups.ts";
 import type { PropertyField } from "./issue-keys.ts";
-import { type IssueView, type IssueViewState, issueStateQuery } from "./issue-view-state.ts";
+import {
+  DEFAULT_ISSUE_STATE,
+  type IssueView,
+  type IssueViewState,
+  issueStateQuery,
+} from "./issue-view-state.ts";
 import type { IssueWrites } from "./issue-writes.ts";
 import type { IssuePlaces } from "./property-choices.tsx";
 import { useForgetIssues } from "./use-forget-issues.ts";
@@ -24,7 +29,7 @@ export interface IssuesListData {
   places: IssuePlaces;
   now: number;
   /** How the list is looked at when it opens. */
-  initialState: IssueViewState;
+  initialState?: IssueViewState;
   writes: IssueWrites;
   /** Reads the issues anew. */
   onChanged: () => void;
@@ -43,11 +48,11 @@ const placeOf = (issue: IssueRow) => ({
 
 /** The issues of a list as they are looked at, walked through, selected and changed. */
 export function useIssuesList(list: IssuesListData) {
-  const { payload, sessions, places, now, initialState, writes, onChanged } = list;
+  const { payload, sessions, places, now, writes, onChanged } = list;
   const { scope, onQueryChange } = list;
   const project = scope?.projectEntityId;
   const me = payload.identity.principalId;
-  const [state, setState] = useState(initialState);
+  const [state, setState] = useState(list.initialState ?? DEFAULT_ISSUE_STATE);
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const { rows, changes, ...marks } = useLocalChanges(payload.issues, { idOf });
   const runs = useMemo(() => issueRuns(sessions, now), [sessions, now]);

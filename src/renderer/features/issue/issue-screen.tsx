@@ -11,9 +11,10 @@ import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { QuietNote } from "@quillmere/ui/screen/screen-states.tsx";
 import { useEffect, useLayoutEffect, useState } from "react";
+import { DesktopIssuesHost } from "../../issues/desktop-issues-host.tsx";
 import { useIssueWrites } from "../../issues/issue-writes.ts";
-import { desktopLinkFor, openHref } from "../../lib/open-entries.ts";
-import { useApi, useBridge, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
+import { desktopLinkFor } from "../../lib/open-entries.ts";
+import { useApi, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
 import styles from "./issue-screen.module.css";
 import { type IssueScreenData, useIssueScreenData } from "./use-issue-screen-data.ts";
 
@@ -81,14 +82,16 @@ function IssueOf({ id, known, event, onFound }: IssueOfProps) {
         skeleton={<Skeleton />}
       >
         {(loaded) => (
-          <LoadedIssue
-            {...loaded}
-            event={event}
-            onFocused={() =>
-              navigate({ kind: "issue", id: loaded.detail.issue.entityId }, { replace: true })
-            }
-            onReload={issue.reload}
-          />
+          <DesktopIssuesHost>
+            <LoadedIssue
+              {...loaded}
+              event={event}
+              onFocused={() =>
+                navigate({ kind: "issue", id: loaded.detail.issue.entityId }, { replace: true })
+              }
+              onReload={issue.reload}
+            />
+          </DesktopIssuesHost>
         )}
       </ScreenData>
     </div>
@@ -106,7 +109,6 @@ function LoadedIssue(props: LoadedIssueProps) {
   const onChanged = () => void onReload();
   const { entityId, ref } = detail.issue;
   const api = useApi();
-  const bridge = useBridge();
   const navigate = useNavigate();
   const shell = useShell();
   const writes = useIssueWrites();
@@ -118,14 +120,19 @@ function LoadedIssue(props: LoadedIssueProps) {
       onChanged={onChanged}
       neighbors={neighborsOf(payload, entityId)}
       link={desktopLinkFor(issueHref(detail.issue), shell)}
-      onOpen={(href) => openHref(href, { navigate, bridge })}
-      onStart={({ decisions, ...issue }) =>
+      onDispatch={(issue, decisions) =>
         navigate({
           kind: "new",
           prompt: draftIssuePrompt(issue, decisions),
-          issue: detail.itemId ? entityId : undefined,
+          issue: issue.entityId,
         })
       }
+      dispatchLabel="Start a session"
+      noSessions="No one has worked on this yet. Start a session (D)."
+      hideEmptyDecisions
+      positionLabel={(position, total) => `${position} of ${total}`}
+      escapeGoesBack={false}
+      muteAgentMarks
       docs={<IssueDocs issueRef={ref} load={(mentions) => api.query("docs.list", { mentions })} />}
     >
       {detail.itemId ? (

@@ -1,12 +1,11 @@
 import { DEFAULT_ISSUE_STATE } from "@quillmere/ui/issues/issue-view-state.ts";
-import { IssuesList } from "@quillmere/ui/issues/issues-list.tsx";
 import { leaveShellCommand } from "@quillmere/ui/keyboard/shell-command.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { useEffect } from "react";
+import { DesktopIssuesList, ISSUES_REFRESH } from "../../issues/desktop-issues-list.tsx";
 import { useIssueSync } from "../../issues/use-issue-sync.ts";
-import { ISSUES_REFRESH, useIssuesHost } from "../../issues/use-issues-host.tsx";
 import { useApi, useShell } from "../../shell/shell-context.ts";
 import styles from "./issues-screen.module.css";
 
@@ -18,7 +17,6 @@ const OPENING_STATE = { ...DEFAULT_ISSUE_STATE, show: "active" } as const;
 export default function IssuesScreen() {
   const api = useApi();
   const { backend } = useShell();
-  const host = useIssuesHost();
   const issues = useScreenData(() => api.query("issues.list", {}), "issues", ISSUES_REFRESH);
   const { reload } = issues;
   useIssueSync(reload);
@@ -29,8 +27,7 @@ export default function IssuesScreen() {
       {!issues.data && <ScreenHeader title="Issues" />}
       <ScreenData from={issues} testId="issues" what="Could not load issues.">
         {(payload) => (
-          <IssuesList
-            {...host}
+          <DesktopIssuesList
             payload={payload}
             initialState={OPENING_STATE}
             views={VIEWS}

@@ -1,6 +1,6 @@
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { TeamHeader } from "@quillmere/ui/teams/team-header.tsx";
-import { ISSUES_REFRESH } from "../../issues/use-issues-host.tsx";
+import { ISSUES_REFRESH } from "../../issues/desktop-issues-list.tsx";
 import { ObjectIssuesList } from "../../object-pages/object-issues-list.tsx";
 import { ObjectPage } from "../../object-pages/object-page.tsx";
 import { useApi, useRoute, useTabTitle } from "../../shell/shell-context.ts";

@@ -6,7 +6,7 @@ import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { EmptyState, QuietNote } from "@quillmere/ui/screen/screen-states.tsx";
 import { useMemo } from "react";
-import { ISSUES_REFRESH } from "../../issues/use-issues-host.tsx";
+import { ISSUES_REFRESH } from "../../issues/desktop-issues-list.tsx";
 import { quietly } from "../../lib/quietly.ts";
 import { ObjectIssuesList } from "../../object-pages/object-issues-list.tsx";
 import { ObjectPage } from "../../object-pages/object-page.tsx";

@@ -2,14 +2,14 @@ import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { useNow } from "@quillmere/ui/format/time.tsx";
 import { IssueKeysLegend } from "@quillmere/ui/issues/issue-keys-legend.tsx";
 import { dispatchPrompt, draftIssuePrompt } from "@quillmere/ui/issues/issue-prompt.ts";
+import { IssuesList, type IssuesListProps } from "@quillmere/ui/issues/issues-list.tsx";
 import { slowerAtRest } from "@quillmere/ui/live/rest.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useCallback, useMemo } from "react";
 import { draftsKey } from "../../shared/shell-state.ts";
-import { openHref, useDesktopOpenEntries } from "../lib/open-entries.ts";
 import { attachedSessions } from "../sessions/attached-sessions.ts";
-import type { NavigateOptions } from "../shell/navigation.ts";
-import { useApi, useBridge, useNavigate, useShell } from "../shell/shell-context.ts";
+import { useApi, useNavigate, useShell } from "../shell/shell-context.ts";
+import { DesktopIssuesHost } from "./desktop-issues-host.tsx";
 import { useIssueWrites } from "./issue-writes.ts";
 
 /** How often lists of issues are read. */
@@ -17,10 +17,11 @@ export const ISSUES_REFRESH = { pace: slowerAtRest<unknown>(30_000) };
 const ALL = { includeArchived: true };
 const NONE: never[] = [];
 
-/** What every list of issues in this window needs beside its issues. */
-export function useIssuesHost() {
+type GivenProps = Omit<IssuesListProps, "sessions" | "places" | "now" | "writes" | "draftKey">;
+
+/** A list of issues as all screens of this window have it. */
+export function DesktopIssuesList(props: GivenProps) {
   const api = useApi();
-  const bridge = useBridge();
   const navigate = useNavigate();
   const { data: sessions = NONE } = useScreenData(
     () => attachedSessions(api),
@@ -34,7 +35,7 @@ export function useIssuesHost() {
   );
   const { data: teams = NONE } = useScreenData(() => api.query("teams.list", ALL), "teams:all");
 
-  const onDispatch = useCallback(
+  const startOn = useCallback(
     (chosen: readonly IssueRow[]) => {
       const only = chosen.length === 1 ? chosen[0] : undefined;
       if (only?.kind === "item") {
@@ -43,16 +44,22 @@ export function useIssuesHost() {
     },
     [navigate],
   );
-  return {
-    sessions,
-    places: useMemo(() => ({ people, projects, teams }), [people, projects, teams]),
-    now: useNow(),
-    writes: useIssueWrites(),
-    openEntries: useDesktopOpenEntries(),
-    onOpen: (href: string, options?: NavigateOptions) =>
-      openHref(href, { navigate, bridge }, options),
-    onDispatch,
-    draftKey: draftsKey(useShell()),
-    footer: <IssueKeysLegend />,
-  };
+  return (
+    <DesktopIssuesHost>
+      <IssuesList
+        sessions={sessions}
+        places={useMemo(() => ({ people, projects, teams }), [people, projects, teams])}
+        now={useNow()}
+        writes={useIssueWrites()}
+        draftKey={draftsKey(useShell())}
+        onDispatch={startOn}
+        dispatchLabel="Start a session"
+        muteAgentMarks
+        filterKey
+        showLayoutSwitch={false}
+        footer={<IssueKeysLegend />}
+        {...props}
+      />
+    </DesktopIssuesHost>
+  );
 }

@@ -1,0 +1,120 @@
+// @vitest-environment jsdom
+import type { IssueRailSession } from "@quillmere/schema/procedures/issues.ts";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { type IssuesHost, IssuesHostProvider } from "../issues/issues-host.tsx";
+import { issue, takenWrites } from "../issues/test-issues.ts";
+import { IssuePage, type IssuePageProps } from "./issue-page.tsx";
+
+Element.prototype.scrollIntoView = () => {};
+afterEach(cleanup);
+
+const detail: IssuePageProps["detail"] = {
+  issue: issue("FER-1"),
+  itemId: "FER-1",
+  createdAt: "2026-11-04T09:30:00.000Z",
+  description: "Store whole cents.",
+  sessions: [],
+  decisions: [],
+  commits: [],
+  comments: [],
+};
+const running: IssueRailSession = {
+  entityId: "e",
+  sessionId: "s",
+  displayTitle: "Round once",
+  attributes: {},
+  live: true,
+  concluded: false,
+  lastEventAt: null,
+  startedAt: "2026-11-04T09:00:00Z",
+  outcome: null,
+  linkKind: "written",
+  evidence: { commits: 0, mentions: 0 },
+};
+const worked = { ...detail, sessions: [running] };
+const done = { ...detail, issue: issue("FER-1", { statusCategory: "done" }) };
+const dispatchPanel = "Send an agent";
+const onDispatch = () => {};
+
+function openPage(props: Partial<IssuePageProps>, host: Partial<IssuesHost> = {}) {
+  const open = vi.fn();
+  render(
+    <IssuesHostProvider host={{ open, ...host }}>
+      <IssuePage
+        detail={detail}
+        neighbors={{ position: 2, total: 7, prev: null, next: "/issues/FER-2" }}
+        places={{ people: [], projects: [], teams: [] }}
+        writes={takenWrites}
+        {...props}
+      />
+    </IssuesHostProvider>,
+  );
+  return open;
+}
+
+test.each<{ props: Partial<IssuePageProps>; words: string; shown: boolean }>([
+  { props: {}, words: "2 / 7", shown: true },
+  { props: { positionLabel: (at, of) => `${at} of ${of}` }, words: "2 of 7", shown: true },
+  { props: {}, words: "No sessions yet. When an agent works on this issue", shown: true },
+  { props: { noSessions: "Nobody yet" }, words: "Nobody yet", shown: true },
+  { props: {}, words: "records a decision about FER-1, it lands here", shown: true },
+  { props: { hideEmptyDecisions: true }, words: "Decision log", shown: false },
+  { props: {}, words: "Dispatch…", shown: false },
+  { props: { onDispatch }, words: "Dispatch…", shown: true },
+  { props: { onDispatch, dispatchLabel: "Start" }, words: "StartD", shown: true },
+  { props: { onDispatch, detail: done }, words: "Dispatch…", shown: false },
+  { props: { dispatchPanel }, words: dispatchPanel, shown: true },
+  { props: { dispatchPanel, detail: done }, words: dispatchPanel, shown: false },
+  { props: { dispatchPanel, detail: worked }, words: dispatchPanel, shown: false },
+])("with $props an issue's page says $words: $shown", ({ props, words, shown }) => {
+  openPage(props);
+  expect(document.body.textContent.includes(words)).toBe(shown);
+});
+
+test.each<{ props: Partial<IssuePageProps>; key: string; opened: string | undefined }>([
+  { props: {}, key: "j", opened: "/issues/FER-2" },
+  { props: { blocked: true }, key: "j", opened: undefined },
+  { props: {}, key: "Escape", opened: "/issues" },
+  { props: { escapeGoesBack: false }, key: "Escape", opened: undefined },
+])("with $props the key $key opens $opened", ({ props, key, opened }) => {
+  const open = openPage(props);
+  fireEvent.keyDown(document.body, { key });
+  expect(open.mock.calls[0]?.[0]).toBe(opened);
+});
+
+test("Escape closes what is open and leaves a field before it leaves the page", async () => {
+  const open = openPage({ children: <input aria-label="Comment" /> });
+  const pressEscape = () =>
+    fireEvent.keyDown(document.activeElement ?? document.body, { key: "Escape" });
+  fireEvent.keyDown(document.body, { key: "s" });
+  await screen.findByRole("listbox");
+  pressEscape();
+  expect(screen.queryByRole("listbox")).toBeNull();
+  screen.getByLabelText("Comment").focus();
+  pressEscape();
+  expect(document.activeElement).toBe(document.body);
+  expect(open).not.toHaveBeenCalled();
+  pressEscape();
+  expect(open).toHaveBeenCalledOnce();
+});
+
+test("an agent starts on what the page shows; only an issue of our own is linked", () => {
+  const onDispatch = vi.fn();
+  openPage({ onDispatch });
+  fireEvent.keyDown(document.body, { key: "d" });
+  cleanup();
+  const decision = { citationEventId: "1", memoryType: "Decision", statement: "Round once." };
+  openPage({ onDispatch, detail: { ...detail, itemId: null, decisions: [decision] } });
+  fireEvent.keyDown(document.body, { key: "d" });
+  const shown = { ref: "FER-1", title: "Title of FER-1", description: "Store whole cents." };
+  expect(onDispatch.mock.calls).toEqual([
+    [{ ...shown, entityId: "FER-1" }, []],
+    [shown, ["Round once."]],
+  ]);
+});
+
+test("a running session says what it does where the app knows that", () => {
+  openPage({ detail: worked }, { LiveLine: ({ sessionId }) => `Runs the tests of ${sessionId}` });
+  screen.getByText("Runs the tests of s");
+});
