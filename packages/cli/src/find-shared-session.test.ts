@@ -8,12 +8,16 @@ test("a session that a teammate shares opens by what the list tells of it, from 
   const [ana, ben] = [made.newPerson("Ana"), made.newPerson("Ben")];
   for (const person of [ana, ben]) person.join("org_harbor");
   ana.saveTo("org_harbor");
+  ana.computer.now = Date.parse("2099-01-01");
   await ana.work("Show the tides");
   await made.settle();
   const { env, home } = ben.computer;
   const run = (...args: string[]) => runToolHere(["session", ...args], { env, cwd: home });
   const { stdout } = await run("teammates");
   expect(stdout).toContain("Show the tides");
+  const [session] = JSON.parse((await run("teammates", "--json")).stdout).sessions;
+  const times = [session.published, session.createdAt, session.lastEventAt ?? ""];
+  expect(times.filter((time) => time > new Date().toISOString())).toEqual([]);
   const opened = await run("open", stdout.slice(0, 8));
   expect(opened).toMatchObject({ status: 0, stdout: expect.stringContaining("Show the tides") });
   const unknown = await run("open", "01234567");

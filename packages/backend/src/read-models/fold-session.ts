@@ -21,7 +21,7 @@ export const ACTS: ReadonlySet<string> = new Set<EventType>([
 /** Changes `state` in place: it belongs to the one batch that folds it. */
 export function foldSession(state: FoldedSession, event: StoredEvent): void {
   if (isSignOfLife(event)) state.lifeAt = laterTime(state.lifeAt, event.occurredAt);
-  if (ACTS.has(event.type)) state.lastEventAt = laterTime(state.lastEventAt, event.occurredAt);
+  if (ACTS.has(event.type)) state.lastEventAt = laterTime(state.lastEventAt, sortedAt(event));
   switch (event.type) {
     case "quillmere.session.created":
       foldCreated(state, event);
@@ -59,6 +59,11 @@ export function foldSession(state: FoldedSession, event: StoredEvent): void {
   }
 }
 
+/** By which sessions are sorted. One from a clock that is ahead would stand before all others until then. */
+function sortedAt({ occurredAt, ingestedAt }: StoredEvent): string {
+  return occurredAt < ingestedAt ? occurredAt : ingestedAt;
+}
+
 function foldCreated(
   state: FoldedSession,
   event: Extract<StoredEvent, { type: "quillmere.session.created" }>,
@@ -67,7 +72,7 @@ function foldCreated(
   if (isNative(state)) return;
   const { title, goal, agent, cwd, parent, isCopy } = event.payload;
   state.created = {
-    at: event.occurredAt,
+    at: sortedAt(event),
     title,
     goal,
     agent,
