@@ -92,7 +92,11 @@ async function readAll(roots: string[], { env, note }: Surroundings): Promise<Fo
   }
   // Listens before there is a folder to leave behind.
   const { promise: stopped, reject } = Promise.withResolvers<never>();
-  const stop = () => reject(new Error("The import was stopped. What it read until then is saved."));
+  let isStopped = false;
+  const stop = () => {
+    isStopped = true;
+    reject(new Error("The import was stopped. What it read until then is saved."));
+  };
   for (const signal of SIGNALS) process.once(signal, stop);
   const folder = mkdtempSync(join(tmpdir(), "quillmere-import-"));
   const engine = new CaptureEngine({
@@ -100,7 +104,10 @@ async function readAll(roots: string[], { env, note }: Surroundings): Promise<Fo
     folder,
     roots: () => roots,
     logsOf: async (root) => logs.get(root) ?? [],
-    log: note,
+    // Ctrl+C ends the git that is at work, too. That is no news.
+    log: (line) => {
+      if (!isStopped) note(line);
+    },
   });
   try {
     await Promise.race([engine.readAll(), stopped]);

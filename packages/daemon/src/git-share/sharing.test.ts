@@ -254,6 +254,9 @@ test("a git host that refuses is told apart from one that is away", async () => 
   await expect(fetchShared(repository)).rejects.toThrow("did not let you in");
   host.close();
   await expect(fetchShared(repository)).rejects.toThrow("could not be reached");
+  const overSsh = "git@harbor.invalid:sam/boats.git";
+  execFileSync("git", ["-C", root, "remote", "set-url", "origin", overSsh]);
+  await expect(fetchShared(repository)).rejects.toThrow("could not be reached");
 });
 
 test("a repository that an admin took out is not shared through git", async () => {
