@@ -5,7 +5,7 @@ import type { PaletteKind } from "@quillmere/ui/palette/search-hits.ts";
 import { OpenTabs } from "@quillmere/ui/tabs/open-tabs.ts";
 import { TabBar } from "@quillmere/ui/tabs/tab-bar.tsx";
 import { initialTabs, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
-import { TabsProvider } from "@quillmere/ui/tabs/tabs-provider.tsx";
+import { TabsProvider, useTabsArrival } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import { type TabAction, tabsReducer } from "@quillmere/ui/tabs/tabs-reducer.ts";
 import { useState } from "react";
 import { Framed, Group, Row } from "./group.tsx";
@@ -18,7 +18,7 @@ const OPENED = [
   { type: "meta", key: "session:s1", title: "Move invoice totals", agent: "claude-code" },
 ] as const satisfies TabAction[];
 const TABS = new OpenTabs(
-  { load: async () => initialTabs(), save: () => undefined },
+  { store: { load: () => null, save: () => undefined } },
   { saved: OPENED.reduce<TabsState>(tabsReducer, initialTabs()) },
 );
 
@@ -38,8 +38,9 @@ export function WindowParts() {
     <Group title="Tabs, palette" wide>
       <TabsProvider tabs={TABS}>
         <Framed>
-          <TabBar onNewTab={() => setOpen(true)} />
+          <TabBar />
         </Framed>
+        <Arrival />
       </TabsProvider>
       <Row>
         <SecondaryButton onClick={() => setOpen(true)}>Palette</SecondaryButton>
@@ -60,5 +61,15 @@ export function WindowParts() {
         />
       )}
     </Group>
+  );
+}
+
+/** A panel with addresses of its own tells the tabs where it is. */
+function Arrival() {
+  const arrive = useTabsArrival();
+  return (
+    <Row>
+      <SecondaryButton onClick={() => arrive("/inbox")}>Go to Inbox</SecondaryButton>
+    </Row>
   );
 }

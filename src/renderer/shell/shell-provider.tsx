@@ -81,7 +81,7 @@ interface TabbedShellProps {
 
 /** One workspace's tabs and histories. Another workspace has its own. */
 function TabbedShell({ bridge, store, start, generation, children }: TabbedShellProps) {
-  const [tabs] = useState(() => new OpenTabs(store, start));
+  const [tabs] = useState(() => new OpenTabs({ store }, { ...start, restore: true }));
   const [places] = useState(() => new WindowPlaces(tabs));
   const api = useMemo(() => createDesktopApi(bridge), [bridge]);
   const shell = useMemo(() => ({ bridge, api, places }), [bridge, api, places]);

@@ -69,7 +69,7 @@ export function Shell({ platform, features }: ShellProps) {
           <>
             {!isSetup && (
               <Contained>
-                <TabBar onNewTab={() => openPalette("new-tab")} />
+                <TabBar host="desktop" onNewTab={() => openPalette("new-tab")} />
               </Contained>
             )}
             {/* biome-ignore lint/a11y/useSemanticElements: no part of a form */}

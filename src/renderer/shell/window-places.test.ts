@@ -7,7 +7,7 @@ import { WindowPlaces } from "./window-places.ts";
 
 function openWindow(text: string) {
   const store = { load: async () => tabSet(text), save: () => {} };
-  const tabs = new OpenTabs(store, { saved: tabSet(text) });
+  const tabs = new OpenTabs({ store }, { saved: tabSet(text) });
   const places = new WindowPlaces(tabs);
   return {
     tabs,

@@ -248,7 +248,7 @@ test.each<{ target: RowTarget; stays: string }>([
     const { host, written } = hostWith(["Only an admin may."]);
     const { kind, row } = given.target;
     const store = { load: async () => initialTabs(), save: () => {} };
-    const tabs = new OpenTabs(store, { arrival: `/${kind}s/${row.entityId}` });
+    const tabs = new OpenTabs({ store }, { arrival: `/${kind}s/${row.entityId}` });
     render(
       <TabsProvider tabs={tabs}>
         <ObjectHostProvider host={host}>

@@ -3,14 +3,23 @@ import { useEffect, useRef, useState } from "react";
 import { IconButton } from "../controls/icon-button.tsx";
 import { useWidth } from "../diff/use-width.ts";
 import { usePlatform } from "../keyboard/shortcut.tsx";
-import { keyLabel } from "../keyboard/shortcuts.ts";
+import { type KeyHost, keyLabel } from "../keyboard/shortcuts.ts";
 import styles from "./tab-bar.module.css";
 import { TabItem } from "./tab-item.tsx";
 import { TabSearch } from "./tab-search.tsx";
 import { useTabs } from "./tabs-provider.tsx";
 
+export interface TabBarProps {
+  /** Whose keys it shows. */
+  host?: KeyHost;
+  /** A narrow layout has no bar. */
+  hideBelowMd?: boolean;
+  /** Else the button opens a new tab. */
+  onNewTab?: () => void;
+}
+
 /** The strip of open tabs over the main panel. */
-export function TabBar({ onNewTab }: { onNewTab: () => void }) {
+export function TabBar({ host = "web", hideBelowMd = false, onNewTab }: TabBarProps) {
   const tabs = useTabs();
   const platform = usePlatform();
   const strip = useRef<HTMLElement>(null);
@@ -32,13 +41,14 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
 
   if (!tabs) return null;
   return (
-    <div ref={measure} className={styles.bar}>
+    <div ref={measure} className={styles.bar} data-hide-below-md={hideBelowMd || undefined}>
       <nav ref={strip} aria-label="Open tabs" className={styles.strip}>
         {tabs.state.tabs.map((tab) => (
           <TabItem
             key={tab.id}
             tab={tab}
             tabs={tabs}
+            host={host}
             drag={{ draggedId, onDrag: setDraggedId }}
             onLostFocus={() => {
               hasLostFocus.current = true;
@@ -51,13 +61,13 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
         <IconButton
           ref={newTab}
           label="Open a new tab"
-          aria-description={keyLabel("newTab", "desktop", platform)}
-          title={`New tab (${keyLabel("newTab", "desktop", platform)})`}
-          onClick={onNewTab}
+          aria-description={keyLabel("newTab", host, platform)}
+          title={`New tab (${keyLabel("newTab", host, platform)})`}
+          onClick={onNewTab ?? tabs.openNew}
         >
           <Plus />
         </IconButton>
-        <TabSearch />
+        <TabSearch host={host} />
       </div>
     </div>
   );

@@ -3,7 +3,7 @@ import { type MouseEvent, useRef } from "react";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { useLostFocus } from "../keyboard/lost-focus.ts";
 import { usePlatform } from "../keyboard/shortcut.tsx";
-import { keyLabel, type Platform } from "../keyboard/shortcuts.ts";
+import { type KeyHost, keyLabel } from "../keyboard/shortcuts.ts";
 import { PlaceIcon } from "../marks/place-icon.tsx";
 import { ContextMenuArea } from "../menus/context-menu.tsx";
 import type { MenuEntry } from "../menus/entries.ts";
@@ -19,13 +19,15 @@ const MIDDLE_BUTTON = 1;
 export interface TabItemProps {
   tab: Tab;
   tabs: TabsApi;
+  host: KeyHost;
   drag: TabDrag;
   /** The tab went with the focus in it. */
   onLostFocus: () => void;
 }
 
-export function TabItem({ tab, tabs, drag, onLostFocus }: TabItemProps) {
+export function TabItem({ tab, tabs, host, drag, onLostFocus }: TabItemProps) {
   const platform = usePlatform();
+  const keys = (action: string) => keyLabel(action, host, platform);
   const element = useRef<HTMLDivElement>(null);
   useLostFocus(element, onLostFocus);
   const dragProps = useTabDrag(tab, tabs, drag);
@@ -38,7 +40,7 @@ export function TabItem({ tab, tabs, drag, onLostFocus }: TabItemProps) {
   return (
     <ContextMenuArea
       label={label}
-      entries={tabEntries(tab, tabs, platform)}
+      entries={tabEntries(tab, tabs, keys)}
       width={230}
       className={tab.pinned ? styles.pinnedSlot : styles.slot}
     >
@@ -70,7 +72,7 @@ export function TabItem({ tab, tabs, drag, onLostFocus }: TabItemProps) {
           <PlainButton
             className={styles.close}
             aria-label={`Close ${label}`}
-            title={`Close (${keyLabel("closeTab", "desktop", platform)})`}
+            title={`Close (${keys("closeTab")})`}
             onClick={() => tabs.close(tab.id)}
           >
             <X size={12} />
@@ -81,8 +83,7 @@ export function TabItem({ tab, tabs, drag, onLostFocus }: TabItemProps) {
   );
 }
 
-function tabEntries(tab: Tab, tabs: TabsApi, platform: Platform): MenuEntry[] {
-  const keys = (action: string) => keyLabel(action, "desktop", platform);
+function tabEntries(tab: Tab, tabs: TabsApi, keys: (action: string) => string): MenuEntry[] {
   return [
     { label: tab.pinned ? "Unpin tab" : "Pin tab", onSelect: () => tabs.togglePin(tab.id) },
     {

@@ -6,7 +6,7 @@ import { QuietButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { usePlatform } from "../keyboard/shortcut.tsx";
-import { keyLabel } from "../keyboard/shortcuts.ts";
+import { type KeyHost, keyLabel } from "../keyboard/shortcuts.ts";
 import { PlaceIcon } from "../marks/place-icon.tsx";
 import { Popover } from "../menus/popover.tsx";
 import { tabIcon } from "./tab-kinds.ts";
@@ -16,7 +16,7 @@ import { findTabs, titleOf } from "./tab-words.ts";
 import { useTabs } from "./tabs-provider.tsx";
 
 /** Finds an open tab, or one that was closed lately. */
-export function TabSearch() {
+export function TabSearch({ host }: { host: KeyHost }) {
   const tabs = useTabs();
   const platform = usePlatform();
   const [isOpen, setOpen] = useState(false);
@@ -80,7 +80,7 @@ export function TabSearch() {
         onClick={choose(() => tabs.reopen())}
       >
         Reopen closed
-        <span>{keyLabel("reopenTab", "desktop", platform)}</span>
+        <span>{keyLabel("reopenTab", host, platform)}</span>
       </PlainButton>
     </Popover>
   );

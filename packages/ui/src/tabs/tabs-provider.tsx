@@ -29,6 +29,12 @@ export interface TabsApi {
   setMeta: (key: string, meta: TabMetaFields) => void;
   /** Its thing is deleted. */
   forget: (key: string) => void;
+  /** The panel is at this place now. */
+  arrive: (href: string) => void;
+  /** The panel goes to where another workspace was left. */
+  switchWorkspace: (workspace: string) => void;
+  /** The panel is in another workspace already. */
+  followWorkspace: (workspace: string) => void;
 }
 
 const TabsContext = createContext<TabsApi | null>(null);
@@ -36,13 +42,25 @@ const TabsContext = createContext<TabsApi | null>(null);
 /** Null where no window keeps tabs: callers then draw nothing. */
 export const useTabs = (): TabsApi | null => useContext(TabsContext);
 
+/** Tells the tabs where the panel is, for an app that has its own addresses. */
+export function useTabsArrival(): TabsApi["arrive"] {
+  const tabs = useTabs();
+  if (!tabs) throw new Error("useTabsArrival must be used inside <TabsProvider>.");
+  return tabs.arrive;
+}
+
 /** Hands the tabs of a window to everything in it, and keeps them saved meanwhile. */
 export function TabsProvider({ tabs, children }: { tabs: OpenTabs; children: ReactNode }) {
   useEffect(() => {
+    const press = (event: KeyboardEvent) => tabs.press(event);
     tabs.start();
-    return () => tabs.stop();
+    window.addEventListener("keydown", press);
+    return () => {
+      window.removeEventListener("keydown", press);
+      tabs.stop();
+    };
   }, [tabs]);
-  const { tabs: state, isRestored } = useSyncExternalStore(tabs.subscribe, tabs.view);
+  const { tabs: state, isRestored } = useSyncExternalStore(tabs.subscribe, tabs.view, tabs.view);
   const operations = useMemo(() => operationsOf(tabs), [tabs]);
   const api = useMemo(
     () => ({ state, isRestored, ...operations }),
@@ -65,5 +83,8 @@ function operationsOf(tabs: OpenTabs): Omit<TabsApi, "state" | "isRestored"> {
     replace: (id, href) => tabs.apply({ type: "replace", id, href }),
     setMeta: (key, meta) => tabs.apply({ type: "meta", key, ...meta }),
     forget: (key) => tabs.apply({ type: "gone", key }),
+    arrive: (href) => tabs.arrive(href),
+    switchWorkspace: (workspace) => tabs.switchWorkspace(workspace),
+    followWorkspace: (workspace) => tabs.followWorkspace(workspace),
   };
 }
