@@ -152,13 +152,15 @@ export class Backend {
     const { workspace, caller } = admission;
     const { activity, openDocs, ports, tickets } = this;
     const now = ports.clock();
+    const perform = <Answer>(path: string, input: unknown) =>
+      store.perform<Answer>({ path, input, workspace, caller, now });
     return {
       sql: store.sql,
       workspace,
       caller,
       now,
-      append: (type, payload, options) =>
-        store.perform({ path: APPEND, input: { type, payload, options }, workspace, caller, now }),
+      append: (type, payload, options) => perform(APPEND, { type, payload, options }),
+      perform,
       onChange: (listener) => store.onChange(listener),
       call: (path, input) => this.call(path, input, admission),
       activity,

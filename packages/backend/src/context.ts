@@ -25,6 +25,8 @@ export interface MainContext extends ReadContext {
   append: AppendAct<Promise<string>>;
   /** Tells after each write that changed something in the store. Answers what ends it. */
   onChange(listener: () => void): () => void;
+  /** A step of the store's own, in the thread that it belongs to. */
+  perform<Answer>(path: string, input: unknown): Promise<Answer>;
   /** Another procedure, as the same caller. */
   call: Calls;
   activity: ActivityBoard;

@@ -30,6 +30,7 @@ export const sessionsRouter: Router = {
     "sessions.knowledgeStates": knowledgeStates,
     "sessions.fileFromRepository": fileFromRepository,
     "sessions.dispatchContext": dispatchContext,
+    "sessions.fork": forkSession,
   },
   reader: {
     "sessions.changes": changesAnswer,
@@ -40,7 +41,6 @@ export const sessionsRouter: Router = {
     "sessions.attachDoc": attachDoc,
     "sessions.detachDoc": detachDoc,
     "sessions.dispatch": dispatchSession,
-    "sessions.fork": forkSession,
     "sessions.grantAccess": grantAccess,
     "sessions.postMessage": postMessage,
     "sessions.rename": renameSession,

@@ -1,5 +1,6 @@
 import type { EventType } from "@quillmere/schema/events/types.ts";
 import type { WriteContext } from "../context.ts";
+import { forkSteps } from "../sessions/fork.ts";
 import { noteSilence } from "../sessions/silence.ts";
 import type { ActOptions, ActPayload } from "../store/act.ts";
 import { logAnswer, logProposal, logQuestion } from "../wendrel/turn-log.ts";
@@ -19,7 +20,9 @@ export const LOG_PROPOSAL = "store.logProposal";
 
 /** What the main thread asks of the writer for procedures of its own. No client reaches these. */
 export const storeRouter = {
+  reader: forkSteps.reader,
   writer: {
+    ...forkSteps.writer,
     [APPEND]: (context: WriteContext, { type, payload, options }: Act) =>
       context.append(type, payload, options),
     [KEEP_ANSWER]: (_: WriteContext, answer: unknown) => answer,

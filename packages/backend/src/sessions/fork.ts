@@ -3,82 +3,151 @@ import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { forkTitle } from "@quillmere/schema/session-title.ts";
 import { forkAgent } from "@quillmere/session-runtime/fork-agent.ts";
 import { harnessForAgent } from "@quillmere/session-runtime/harnesses.ts";
-import type { WriteContext } from "../context.ts";
+import type { MainContext, WriteContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { titleOf } from "../read-models/folded-session.ts";
 import { machinesOf } from "../read-models/machines.ts";
 import { folderOf } from "../read-models/run-facts.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { repositoryOf } from "../read-models/session-row.ts";
+import { foldedSession } from "../read-models/session-rows.ts";
 import { Refusal } from "../refusal.ts";
 import { appendEvents } from "../store/append.ts";
 import { eventIdMaker } from "../store/event-ids.ts";
 import { eventAt, eventWithId, messagePlaces } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
 
+/** Messages copied in one write: others get their turn between two of them. */
 const SLICE = 500;
 const NOTHING_SAID =
   "No agent has worked in this session yet, so a fork of it would be empty. Start a new session instead.";
 
-interface Fork {
-  sessionId: string;
+const FORKED_PLACES = "store.forkedPlaces";
+const COPY_MESSAGES = "store.copyMessages";
+const CREATE_FORK = "store.createFork";
+
+interface Source {
+  fromSessionId: string;
   /** The last message that the fork keeps. */
   atEventId?: string;
+}
+
+interface Slice {
+  fromSessionId: string;
+  intoSessionId: string;
+  /** Where the log holds the messages to copy. */
+  places: number[];
+  /** The copy before them. */
+  lastId?: string;
+}
+
+interface Copied extends Source {
+  intoSessionId: string;
+  messageCount: number;
   /** A stamp, for a fork that another harness goes on with. */
   agent?: string;
 }
 
 /**
  * Copies a session's messages into a new one of the caller, which is no more open than its source.
- * The source stays as it is.
+ * The source stays as it is. The fork is created last: one that was cut short is never seen.
  */
-export function forkSession(
-  context: WriteContext,
-  { sessionId: fromSessionId, atEventId, agent }: Fork,
-): { intoSessionId: string; messageCount: number } {
-  const { sql, caller } = context;
-  const state = openSession(context, fromSessionId);
-  if (atEventId && eventWithId(sql, atEventId)?.sessionId !== fromSessionId) {
+export async function forkSession(
+  context: MainContext,
+  { sessionId, atEventId, agent }: { sessionId: string; atEventId?: string; agent?: string },
+): Promise<{ intoSessionId: string; messageCount: number }> {
+  const { sql, perform } = context;
+  openSession(context, sessionId);
+  if (atEventId && eventWithId(sql, atEventId)?.sessionId !== sessionId) {
     throw new Refusal("BAD_REQUEST", "That message is not in this session.");
   }
-  const places = messagePlaces(sql, fromSessionId, atEventId);
+  const source: Source = { fromSessionId: sessionId, atEventId };
+  const places = await perform<number[]>(FORKED_PLACES, source);
   if (places.length === 0) throw new Refusal("BAD_REQUEST", NOTHING_SAID);
-  const intoSessionId = randomUUID();
+  const fork = { ...source, intoSessionId: randomUUID() };
+  let lastId: string | undefined;
+  for (let start = 0; start < places.length; start += SLICE) {
+    const slice: Slice = { ...fork, places: places.slice(start, start + SLICE), lastId };
+    lastId = await perform<string>(COPY_MESSAGES, slice);
+  }
+  const messageCount = places.length;
+  const copied: Copied = { ...fork, messageCount, agent };
+  await perform(CREATE_FORK, copied);
+  return { intoSessionId: fork.intoSessionId, messageCount };
+}
+
+/** What a fork asks of the store's threads. */
+export const forkSteps = {
+  reader: {
+    [FORKED_PLACES]: ({ sql }: ReadContext, { fromSessionId, atEventId }: Source) =>
+      messagePlaces(sql, fromSessionId, atEventId),
+  },
+  writer: { [COPY_MESSAGES]: copyMessages, [CREATE_FORK]: createFork },
+};
+
+/** Copies keep their times and authors, and get ids of their own in the same order. Answers the last one. */
+function copyMessages(
+  context: WriteContext,
+  { fromSessionId, intoSessionId: sessionId, places, lastId = "" }: Slice,
+): string {
+  const { sql } = context;
+  keepAsPrivate(context, fromSessionId, sessionId);
+  const newEventId = eventIdMaker(lastId);
+  const copies = places.flatMap((place): LoggedEvent[] => {
+    const event = eventAt(sql, place);
+    if (event?.type !== "quillmere.session.message_posted") return [];
+    const id = newEventId(Date.parse(event.occurredAt));
+    const payload = { ...event.payload, sessionId };
+    const securable = { kind: "session" as const, id: sessionId };
+    return [{ ...event, id, source: "quillmere", sourceId: id, sessionId, securable, payload }];
+  });
+  appendEvents(sql, copies, "fork");
+  return copies.at(-1)?.id ?? lastId;
+}
+
+function createFork(
+  context: WriteContext,
+  { fromSessionId, intoSessionId: sessionId, atEventId, messageCount, agent }: Copied,
+): null {
+  const { sql, caller } = context;
+  const state = openSession(context, fromSessionId);
+  closeQuestion(sql, sessionId);
   const machines = machinesOf(sql, caller.principalId);
   context.append("quillmere.session.created", {
-    sessionId: intoSessionId,
+    sessionId,
     title: forkTitle(titleOf(state) ?? "Untitled session"),
     goal: state.created?.goal,
     agent: harnessForAgent(agent)?.agentStamp ?? forkAgent(state.created?.agent, machines),
     cwd: folderOf(state),
   });
-  if (!isOpenToAll(sql, fromSessionId)) {
-    const restricted = { sessionId: intoSessionId, scope: "restricted" } as const;
-    context.append("quillmere.session.visibility_set", restricted);
-  }
+  keepAsPrivate(context, fromSessionId, sessionId);
   const repository = repositoryOf(state);
   if (repository) {
-    const observed = { sessionId: intoSessionId, repository };
-    context.append("quillmere.session.repository_observed", observed);
+    context.append("quillmere.session.repository_observed", { sessionId, repository });
   }
-  copyMessages(context, places, intoSessionId);
-  const messageCount = places.length;
-  const fork = { fromSessionId, intoSessionId, atEventId, messageCount };
-  context.append("quillmere.session.forked", fork, { sessionId: intoSessionId });
-  return { intoSessionId, messageCount };
+  const fork = { fromSessionId, intoSessionId: sessionId, atEventId, messageCount };
+  context.append("quillmere.session.forked", fork, { sessionId });
+  return null;
 }
 
-/** Copies keep their times and authors, and get ids of their own in the same order. */
-function copyMessages({ sql }: WriteContext, places: readonly number[], sessionId: string): void {
-  const newEventId = eventIdMaker();
-  for (let start = 0; start < places.length; start += SLICE) {
-    const copies = places.slice(start, start + SLICE).flatMap((place): LoggedEvent[] => {
-      const event = eventAt(sql, place);
-      if (event?.type !== "quillmere.session.message_posted") return [];
-      const id = newEventId(Date.parse(event.occurredAt));
-      const payload = { ...event.payload, sessionId };
-      const securable = { kind: "session" as const, id: sessionId };
-      return [{ ...event, id, source: "quillmere", sourceId: id, sessionId, securable, payload }];
-    });
-    appendEvents(sql, copies, "fork");
-  }
+/** Before there is anything to read in it. The source may be closed to others while it is copied. */
+function keepAsPrivate({ sql, append }: WriteContext, from: string, sessionId: string): void {
+  if (isOpenToAll(sql, from) || foldedSession(sql, sessionId)?.visibility) return;
+  append("quillmere.session.visibility_set", { sessionId, scope: "restricted" });
+}
+
+/** No agent waits in the fork for the answer to what its source still asks. */
+function closeQuestion(sql: Sql, sessionId: string): void {
+  const { value: tip, id: tipId = "" } = foldedSession(sql, sessionId)?.transcript.tip ?? {};
+  const asking = tip?.kind === "calls" && tip.asks ? eventWithId(sql, tipId) : undefined;
+  if (asking?.type !== "quillmere.session.message_posted") return;
+  const blocks = (asking.payload.blocks ?? []).flatMap((block) => {
+    if (block.kind !== "tool_use") return [];
+    const { toolUseId } = block;
+    return [{ kind: "tool_result" as const, toolUseId, isError: true, content: "" }];
+  });
+  const id = eventIdMaker(asking.id)(Date.parse(asking.occurredAt));
+  const payload = { ...asking.payload, messageId: id, role: "user" as const, text: "", blocks };
+  appendEvents(sql, [{ ...asking, id, sourceId: id, payload }], "fork");
 }

@@ -3,9 +3,9 @@ import { randomBytes } from "node:crypto";
 const DIGITS = "0123456789ABCDEFGHJKMNPQRSTVWXYZ";
 const RANDOM_BITS = 80n;
 
-/** Makes event ids (ULIDs) that always rise, also within one millisecond. */
-export function eventIdMaker(): (now: number) => string {
-  let last = 0n;
+/** Makes event ids (ULIDs) that always rise, also within one millisecond, and stand behind the given one. */
+export function eventIdMaker(before = ""): (now: number) => string {
+  let last = [...before].reduce((value, digit) => value * 32n + BigInt(DIGITS.indexOf(digit)), 0n);
   return (now) => {
     const fresh = (BigInt(now) << RANDOM_BITS) | BigInt(`0x${randomBytes(10).toString("hex")}`);
     last = fresh > last ? fresh : last + 1n;

@@ -85,10 +85,13 @@ function withPlan(question: QuestionItem, { plan }: ToolResultBlock): QuestionIt
   return question.mode === "plan" && !question.plan && plan ? { ...question, plan } : question;
 }
 
-/** What is answered through a request is known by then: such a call fails when its turn was cut. */
+/**
+ * What is answered through a request is known by then: such a call fails when its turn was cut. In a fork it
+ * fails without a word.
+ */
 function withResult(question: QuestionItem, { isError, content }: ToolResultBlock): QuestionItem {
-  if (isError && question.askRequestId) return { ...question, state: "closed" };
   const answer = content.trim();
+  if (isError && (question.askRequestId || !answer)) return { ...question, state: "closed" };
   return { ...question, state: "answered", ...(answer && { answer }) };
 }
 

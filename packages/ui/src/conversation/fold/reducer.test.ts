@@ -163,6 +163,14 @@ test.each<[string, ConversationInput[], string[]]>([
     ["ask closed"],
   ],
   [
+    "nobody answers in a fork what its source still asks",
+    [
+      agentSays(1, "", call("q", "AskUserQuestion", question)),
+      agentSays(2, "", result("q", "", true)),
+    ],
+    ["ask closed"],
+  ],
+  [
     "the first answer to a permission counts, also after the run is over",
     [
       started(1, "r"),
