@@ -182,6 +182,8 @@ test("a ticket opens one stream of what an agent does, with the whole state firs
       { sessionId, status: { state, since, source: "hook" } },
       backend.dana,
     );
+  const alive = { host: "mini", alive: [sessionId], gone: [] };
+  await backend.backend.call("capture.heartbeat", alive, backend.dana);
   await report("thinking");
   const { address, frames } = await openStream(sessionId);
   expect((await frames?.read())?.value).toContain('"state":"thinking"');
