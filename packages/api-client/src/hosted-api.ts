@@ -42,7 +42,7 @@ export function workspaceRouteFor(
 
 /** What a client names for a route. The error makes each of its requests fail. */
 function clientWorkspace(route: WorkspaceRoute): string | null | WorkspaceUnchosenError {
-  return route.kind === "unchosen" ? new WorkspaceUnchosenError(route.root) : routeHeader(route);
+  return route.kind === "unchosen" ? new WorkspaceUnchosenError(route) : routeHeader(route);
 }
 
 export interface HostedApi {

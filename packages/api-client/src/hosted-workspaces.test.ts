@@ -28,7 +28,7 @@ import {
   saveWorkspaceList,
   workspacesPath,
 } from "./hosted-workspaces.ts";
-import { routeFor } from "./workspace-route.ts";
+import { routeFor, WorkspaceUnchosenError } from "./workspace-route.ts";
 import { suggestWorkspace } from "./workspace-suggestion.ts";
 
 function newHome(file?: unknown) {
@@ -187,7 +187,9 @@ test("a folder's work goes where its main checkout's record says, worktrees incl
 
   expect(routeFor(env, worktree)).toEqual({ kind: "default", reason: "one-workspace" });
   saveWorkspaceList(listOf(HARBOR, PIER), [], env);
-  await expect.poll(() => routeFor(env, worktree)).toEqual({ kind: "unchosen", root });
+  await expect
+    .poll(() => routeFor(env, worktree))
+    .toEqual({ kind: "unchosen", root, hasSeveral: true });
   expect(routeFor(env, worktree, { userId: "ben" })).toMatchObject({ reason: "one-workspace" });
   const record = { orgId: "org_pier", name: "Pier", chosenAt: "", how: "flag" };
   changeWorkspacesFile(env, (file) => ({ ...file, repositories: { [root]: record } }));
@@ -196,9 +198,9 @@ test("a folder's work goes where its main checkout's record says, worktrees incl
 });
 
 test.each([
-  { pending: ["/a"], enabled: ["/a"], route: { kind: "unchosen", root: "/a" } },
+  { pending: ["/a"], enabled: ["/a"], route: { kind: "unchosen", root: "/a", hasSeveral: true } },
   { pending: [], enabled: ["/a"], route: { kind: "default", reason: "kept" } },
-  { pending: [], enabled: [], route: { kind: "unchosen", root: "/a" } },
+  { pending: [], enabled: [], route: { kind: "unchosen", root: "/a", hasSeveral: true } },
 ])("an enabled root $enabled with $pending pending routes as $route", (row) => {
   const env = newHome({ v: 1, list: listOf(HARBOR, PIER), pending: row.pending, repositories: {} });
   writeFileSync(
@@ -211,6 +213,19 @@ test.each([
   expect(routeFor(env, "/a/docs", { rootOf: () => "/a" })).toEqual(row.route);
   expect(routeFor(env, undefined)).toMatchObject({ reason: "no-folder" });
   expect(routeFor(env, "/b", { rootOf: () => undefined })).toMatchObject({ reason: "outside-git" });
+});
+
+test.each([
+  { hasSeveral: true, why: ", and you belong to several, so nothing" },
+  { hasSeveral: false, why: " yet, so nothing" },
+])("a repository without a workspace says why nothing is sent: $why", ({ hasSeveral, why }) => {
+  const { message } = new WorkspaceUnchosenError({
+    kind: "unchosen",
+    root: "/a/notes",
+    hasSeveral,
+  });
+  expect(message).toContain("This repository (notes) has no Quillmere workspace yet");
+  expect(message).toContain(why);
 });
 
 test.each([

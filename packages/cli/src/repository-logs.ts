@@ -33,6 +33,6 @@ export async function repositoryLogs(root: string, env: Environment): Promise<Ca
 async function askHosted(root: string, env: Environment): Promise<void> {
   const { client } = openHosted(env);
   const route = workspaceRouteFor(env, root, () => root);
-  if (route.kind === "unchosen") throw new WorkspaceUnchosenError(root);
+  if (route.kind === "unchosen") throw new WorkspaceUnchosenError(route);
   await asked(client(routeHeader(route)).query("principals.me"));
 }
