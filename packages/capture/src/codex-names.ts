@@ -5,6 +5,7 @@ import { parsed, recordOf, textOf } from "./harness/json.ts";
 import { readText } from "./regular-file.ts";
 import type { Source, SourcePiece } from "./source.ts";
 
+/** `rollout-2026-07-01T10-15-00-0197c4d2-….jsonl` */
 const THREAD = /([0-9a-f-]{36})\.jsonl(?:\.zst)?$/;
 
 /** Codex keeps the names of its sessions in a file of their own: each session ends with its name. */
@@ -27,7 +28,10 @@ export function withNames(agent: Agent, file: string): Agent {
   };
 }
 
-/** Reads the names anew whenever some were added. The last one of a session counts. */
+/**
+ * Reads the names anew whenever some were added. The last one of a session counts:
+ * `{"id":"0197c4d2-…","thread_name":"The wrong week","updated_at":"2026-07-01T10:15:00Z"}`
+ */
 function namesIn(path: string): () => Promise<ReadonlyMap<string, string>> {
   let read = { changedAt: 0, names: new Map<string, string>() };
   return async () => {

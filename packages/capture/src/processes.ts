@@ -112,6 +112,7 @@ function harnessOf([program = "", script = "", ...rest]: string[]): string | und
 /** When a process began, in the system's own words: ids are used again. Windows only tells whether it runs. */
 export async function startOf(pid: number, platform: NodeJS.Platform): Promise<string | undefined> {
   if (platform === "linux") {
+    // "4711 (node) S 4700 …": the name may hold blanks, and the start is the twentieth fact behind it.
     const facts = await readFile(`/proc/${pid}/stat`, "utf8").catch(() => "");
     return facts.slice(facts.lastIndexOf(")") + 2).split(" ")[19];
   }

@@ -91,7 +91,11 @@ function changeOf(entry: Entry, root: string): WorktreeFileChange {
   };
 }
 
-/** First a line of facts for each file, then its counts, all parted by zero bytes. */
+/**
+ * First each file's facts and name, then its counts, all parted by zero bytes:
+ * `:100644 100644 f96d41f 0fb7b81 M`, `docs/map.md`, `:100644 100644 9a1c2b3 9a1c2b3 R100`, `old.md`, `new.md`,
+ * `17 0 docs/map.md`, `0 0`, `old.md`, `new.md`.
+ */
 function entriesIn(answer: string): Entry[] {
   const fields = answer.split("\0");
   const entries: Entry[] = [];

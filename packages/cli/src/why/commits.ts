@@ -57,6 +57,7 @@ export function commitNamed(name: string, options: GitOptions): Promise<string |
   return gitText(options, "rev-parse", "--verify", "--quiet", "--end-of-options", commit);
 }
 
+/** `git blame --porcelain`: `558afde0… 3 7 1`, lines such as `filename README.md`, and the line behind a tab. */
 async function lineCommit(
   file: string,
   line: number,

@@ -1,4 +1,7 @@
-/** What `git cat-file --batch` printed, by object id. Objects that are not there are left out. */
+/**
+ * What `git cat-file --batch` printed, by object id: `8854f51b… blob 5611` and so many bytes for each. Objects
+ * that are not there are left out.
+ */
 export function objectsIn(answer: Buffer): Map<string, Buffer> {
   const objects = new Map<string, Buffer>();
   for (let at = 0; at < answer.length; ) {

@@ -78,6 +78,7 @@ interface Setting {
 }
 
 function settingsIn(list: string): Setting[] {
+  // "global", "http.proxy\nhttp://proxy:8080", "local", …
   const fields = list.split("\0");
   const settings: Setting[] = [];
   for (let at = 0; at + 1 < fields.length; at += 2) {

@@ -77,6 +77,7 @@ export interface TreeEntry {
   line: string;
 }
 
+/** `git ls-tree` writes `100644 blob 8854f51b…`, a tab and the name. */
 export async function entriesOf(tree: string, options: GitOptions): Promise<TreeEntry[]> {
   const list = await gitText(options, "ls-tree", tree);
   return (list?.split("\n") ?? []).flatMap((line) => {
