@@ -10,6 +10,7 @@ export const HookPost = z.object({
     session_id: z.string().min(1),
     cwd: z.string().min(1),
     hook_event_name: z.string().min(1),
+    notification_type: z.string().optional(),
     /** How much goes on in the background when the agent hands the turn back. */
     background: z.int().min(0).max(100).optional(),
   }),

@@ -38,9 +38,12 @@ const path = () => join(computer.home, `.claude/projects/harbor/${SESSION}.jsonl
 
 function hook(
   name: string,
-  { cwd = computer.repository, id = SESSION, pid = 0, background = 0 } = {},
+  { cwd = computer.repository, id = SESSION, pid = 0, background = 0, type = "" } = {},
 ) {
-  const event = { session_id: id, cwd, hook_event_name: name, background };
+  const event = {
+    ...{ session_id: id, cwd, hook_event_name: name, background },
+    ...(type && { notification_type: type }),
+  };
   return engine.hooks.take({ harness: "claude-code", event, ...(pid && { pid }) });
 }
 
@@ -83,6 +86,13 @@ test("an agent with work in the background waits for that, not for its person", 
   await hook("Stop");
   appendFileSync(path(), end("They have counted."));
   await vi.waitFor(() => expect(waits()).toBe(0));
+});
+
+test("an agent that asks for a permission asks its person; one that only waits for words does not", async () => {
+  await hook("Notification", { type: "idle_prompt" });
+  expect(computer.log.activities).toEqual([]);
+  await hook("Notification", { type: "permission_prompt" });
+  expect(computer.log.activities).toMatchObject([{ status: { state: "waiting", asks: true } }]);
 });
 
 test("what our own runs do is theirs to tell, from their first hook on", async () => {
