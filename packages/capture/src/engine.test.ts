@@ -174,15 +174,41 @@ test("a session whose folder was not known yet is read from its start once it is
   expect(texts()).toEqual(["Sort the boats"]);
 });
 
-test("a file that an earlier version read part of goes on, and nothing comes twice", async () => {
-  computer.write(claudeFile(), line("One"));
-  await computer.capture();
+/** As if an earlier version had read all that was read so far. */
+function ageMemory(): void {
   const positions = new DatabaseSync(join(computer.home, ".quillmere/local/capture/positions.db"));
   positions.exec("update files set state = json_set(state, '$.format', 0, '$.reader', '{}')");
   positions.close();
+}
+
+test("a file that an earlier version read part of goes on, and nothing comes twice", async () => {
+  computer.write(claudeFile(), line("One"));
+  await computer.capture();
+  ageMemory();
   computer.write(claudeFile(), line("One") + line("Two"));
   await computer.capture();
   expect(texts()).toEqual(["One", "Two"]);
+});
+
+test("a title that an earlier version took from another conversation gives way to the right one", async () => {
+  const summary = (leafUuid: string) =>
+    `${JSON.stringify({ type: "summary", summary: "Plum cake", leafUuid })}\n`;
+  computer.write(claudeFile(), line("One") + summary("One"));
+  await computer.capture();
+  ageMemory();
+  computer.write(claudeFile(), line("One") + summary("elsewhere"));
+  const titles = () =>
+    computer.log.events
+      .filter(({ type }) => type === "quillmere.session.titled")
+      .toSorted((one, other) => (one.occurredAt < other.occurredAt ? -1 : 1))
+      .map(({ payload }) => Object(payload).title);
+  computer.now += 1000;
+  await computer.capture();
+  expect(titles()).toEqual(["Plum cake", "One"]);
+  ageMemory();
+  await computer.capture();
+  await computer.capture({ folder: join(computer.home, "anew") });
+  expect(titles()).toEqual(["Plum cake", "One"]);
 });
 
 test("a fork is told apart from its parent, also when both get a better title", async () => {

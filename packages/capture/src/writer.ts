@@ -114,6 +114,14 @@ function titled(state: WriterState, session: Written, raw: string, now: number):
   });
 }
 
+/** Tells the title that a session has now as a new one. */
+export function titledAgain(state: WriterState, session: Written, now: number): Draft[] {
+  const { title } = session;
+  const key = `${hash("sha256", title).slice(0, 12)}:titled-again`;
+  const type = "quillmere.session.titled";
+  return add({ state, drafts: [] }, session, { type, key, ms: now, payload: { title } }).drafts;
+}
+
 function withWritten(state: WriterState, session: Written): WriterState {
   return { ...state, sessions: { ...state.sessions, [session.session]: session } };
 }
