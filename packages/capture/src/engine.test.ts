@@ -211,6 +211,25 @@ test("a title that an earlier version took from another conversation gives way t
   expect(titles()).toEqual(["Plum cake", "One"]);
 });
 
+test("a session that goes on in a second file begins with its first one", async () => {
+  const chats = join(computer.home, ".gemini/tmp/harbor/chats");
+  computer.write(join(chats, "../.project_root"), computer.repository);
+  const talk = (minute: string, text: string) => {
+    const startTime = `2026-11-07T08:${minute}:20.000Z`;
+    const messages = [{ id: text, timestamp: startTime, type: "user", content: text }];
+    const path = join(chats, `session-2026-11-07T08-${minute}-955f8ceb.json`);
+    computer.write(path, JSON.stringify({ sessionId: SESSION, startTime, messages }));
+  };
+  talk("03", "Sort the boats");
+  computer.now += 1000;
+  talk("05", "Now the tides");
+  await computer.capture();
+  expect(texts()).toEqual(["Sort the boats", "Now the tides"]);
+  expect(computer.log.payloads("quillmere.session.created")).toMatchObject([
+    { title: "Sort the boats" },
+  ]);
+});
+
 test("a fork is told apart from its parent, also when both get a better title", async () => {
   const fork = "955f8ceb-7809-4d0d-99b4-18a0293a8fb5";
   const of = { sessionId: fork, forkedFrom: { sessionId: SESSION } };

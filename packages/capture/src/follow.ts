@@ -250,7 +250,10 @@ class SourceReading {
 
   #noteStart({ type, session, occurredAt }: Draft): void {
     if (type !== "quillmere.session.created") return;
-    this.#options.positions.noteAlso(session, { startedAt: occurredAt });
+    const { positions } = this.#options;
+    // It may go on in another file, which tells its own beginning.
+    const known = positions.notes(session)?.startedAt ?? occurredAt;
+    positions.noteAlso(session, { startedAt: known < occurredAt ? known : occurredAt });
   }
 
   #logBroken(offset: number): void {

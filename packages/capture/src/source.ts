@@ -14,6 +14,8 @@ export interface Source {
   changedAt: number;
   /** Differs whenever there may be something new. */
   stamp: string;
+  /** Where the same session began: it is read first, since a session's first words give its start and title. */
+  earlier?: Source;
   open(saved: Saved | undefined): Promise<Opened>;
 }
 

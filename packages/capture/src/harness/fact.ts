@@ -122,6 +122,8 @@ export interface Harness<State> extends Reader<State> {
   places(home: string, env: Environment): Place[];
   /** Small files that tell about a session file. */
   beside(path: string): string[];
+  /** What the files of one session share in their paths, where it may go on in another one. */
+  sharedPath?(path: string): string;
   /** How a record begins: finds the second of two records that share a line. */
   recordStarts: readonly string[];
 }

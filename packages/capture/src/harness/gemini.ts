@@ -35,6 +35,8 @@ export const gemini: Harness<State> = {
   id: ID,
   places: (home) => [{ folder: join(home, ".gemini", "tmp"), file: /[\\/]chats[\\/].*\.jsonl?$/ }],
   beside: projectFiles,
+  // session-2026-11-05T16-20-8fc9f54f.json: `/clear` and a compaction begin another one in a later minute.
+  sharedPath: (path) => path.replace(/session-[\dT-]+-(?=[^-]+$)/, ""),
   recordStarts: ['{"id":', '{"$set":', '{"sessionId":'],
   start: (file) => {
     const chats = dirname(file.path);
