@@ -115,7 +115,9 @@ test("only the person's own part of a message is theirs, and nothing in a subage
   const facts = factsOf(gemini, [{ ...HEAD, sessionId: "a" }, message], own);
   expect(said(facts)).toEqual(["assistant: Find it"]);
 
-  const beside = factsOf(gemini, [{ ...HEAD, kind: "subagent" }, message], file);
+  const answered = { $set: { summary: "Two files." } };
+  const beside = factsOf(gemini, [{ ...HEAD, kind: "subagent" }, message, answered], file);
+  expect(beside.filter(({ kind }) => kind === "title")).toEqual([]);
   expect(beside[0]).toMatchObject({ parent: { session: HEAD.sessionId, agentId: "session-a" } });
   expect(beside[0]?.session).not.toBe(HEAD.sessionId);
   expect(said(beside)).toEqual(["assistant: Find it"]);
