@@ -16,6 +16,7 @@ import { Settings } from "./settings.tsx";
 import { Setup } from "./setup.tsx";
 import { Bubbles, Chips, Texts } from "./texts.tsx";
 import { Thread } from "./thread.tsx";
+import { Wendrel } from "./wendrel.tsx";
 import { WindowParts } from "./window.tsx";
 
 const PARTS = {
@@ -45,6 +46,7 @@ const PARTS = {
   PlainSession,
   Docs,
   MarkdownDoc,
+  Wendrel,
   WindowParts,
   OwnScreens,
   Panel,

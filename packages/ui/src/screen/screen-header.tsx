@@ -6,6 +6,8 @@ import styles from "./screen-header.module.css";
 export interface ScreenHeaderProps {
   /** Its glyph stands before the title. */
   place?: PlaceKind;
+  /** Stands there instead of the glyph. */
+  icon?: ReactNode;
   title: string;
   /** Shown on hover of the title, as the keys that lead here. */
   hint?: string;
@@ -21,18 +23,19 @@ export interface ScreenHeaderProps {
 
 export function ScreenHeader(props: ScreenHeaderProps) {
   const { place, title, hint, detail, onTitle, isPart, children } = props;
+  const { icon = place && <PlaceIcon kind={place} /> } = props;
   const Heading = isPart ? "h2" : "h1";
   const hasDetail = detail !== undefined && detail !== null;
   return (
     <header className={styles.header}>
       {onTitle ? (
         <PlainButton className={styles.back} onClick={onTitle}>
-          {place && <PlaceIcon kind={place} />}
+          {icon}
           {title}
         </PlainButton>
       ) : (
         <Heading className={styles.place} title={hint}>
-          {place && <PlaceIcon kind={place} />}
+          {icon}
           {title}
         </Heading>
       )}

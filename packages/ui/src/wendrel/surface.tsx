@@ -26,27 +26,36 @@ import { WendrelWelcome } from "./welcome.tsx";
 
 /** As much as the assistant takes. */
 const MAX_QUESTION = 4_000;
+const DETAIL = "Workspace agent · reads what you can see · asks before it changes anything";
+
+const NO_CLOUD = "Cloud runs are not available in this workspace yet.";
 
 export interface WendrelHeaderProps {
   /** The keys that lead here. */
   hint?: string;
   /** Stands beside the name. */
-  detail: string;
+  detail?: string;
+  /** Stands before the name, in place of the assistant's glyph. */
+  icon?: ReactNode;
   children?: ReactNode;
 }
 
-export const WendrelHeader = (props: WendrelHeaderProps) => (
-  <ScreenHeader place="wendrel" title="Wendrel" {...props} />
+export const WendrelHeader = ({ detail = DETAIL, ...props }: WendrelHeaderProps) => (
+  <ScreenHeader place="wendrel" title="Wendrel" detail={detail} {...props} />
 );
 
-export interface WendrelSurfaceProps extends Pick<WendrelHeaderProps, "hint" | "detail"> {
+export interface WendrelSurfaceProps extends Omit<WendrelHeaderProps, "children"> {
   conversation: WendrelConversation;
   actions: WendrelActions;
   /** Whose questions are written here: a half-written one stays in its workspace. */
   workspace: string;
-  /** A model answers here. */
-  available: boolean;
-  /** Why no run goes to the cloud. */
+  /** Asked once, when the screen is first shown. */
+  initialQuestion?: string;
+  /** A model answers here, unless the app knows that none does. */
+  available?: boolean;
+  /** Runs can go to the cloud. */
+  cloud?: boolean;
+  /** Says that none can. */
   cloudNotice?: string;
   /** Questions to begin with. Left out until they are known. */
   suggestions?: readonly string[];
@@ -59,7 +68,8 @@ export interface WendrelSurfaceProps extends Pick<WendrelHeaderProps, "hint" | "
 
 /** The assistant's screen: what was asked and answered, and the box for the next question. */
 export function WendrelSurface(props: WendrelSurfaceProps) {
-  const { conversation, available, suggestions, onAddKey } = props;
+  const { conversation, available = true, suggestions, onAddKey } = props;
+  const { cloud = false, cloudNotice = NO_CLOUD } = props;
   const { replies, threadId, busy, unsent } = useSyncExternalStore(
     conversation.subscribe,
     conversation.getSnapshot,
@@ -88,13 +98,17 @@ export function WendrelSurface(props: WendrelSurfaceProps) {
     if (available) void conversation.ask(question);
     return available;
   };
+  const begin = useEffectEvent(() => {
+    if (props.initialQuestion) ask(props.initialQuestion);
+  });
+  useEffect(() => begin(), []);
   const stop = () => {
     conversation.stop();
     composer.current?.focus();
   };
   return (
     <div className={styles.surface}>
-      <WendrelHeader hint={props.hint} detail={props.detail}>
+      <WendrelHeader hint={props.hint} detail={props.detail} icon={props.icon}>
         {props.headerActions}
         {threadId && (
           <SecondaryButton
@@ -117,7 +131,16 @@ export function WendrelSurface(props: WendrelSurfaceProps) {
       )}
       {replies.length > 0 && <Thread key={first?.id} {...props} replies={replies} />}
       {replies.length === 0 &&
-        (needsKey ? <KeyNeeded onAddKey={onAddKey} /> : <WendrelWelcome {...props} onAsk={ask} />)}
+        (needsKey ? (
+          <KeyNeeded onAddKey={onAddKey} />
+        ) : (
+          <WendrelWelcome
+            {...props}
+            available={available}
+            cloudNotice={cloud ? undefined : cloudNotice}
+            onAsk={ask}
+          />
+        ))}
       <div className={styles.foot}>
         {needsKey && (hasAskedInVain || unsent !== undefined) && (
           <KeyNeededLine onAddKey={onAddKey} isTold={replies.length === 0} />

@@ -1,3 +1,4 @@
+import { RelativeTime } from "@quillmere/ui/format/time.tsx";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { WendrelConversation } from "@quillmere/ui/wendrel/conversation.ts";
 import { HistoryList, HistoryPopover } from "@quillmere/ui/wendrel/history.tsx";
@@ -71,5 +72,12 @@ function Rows({ error, ...rest }: RowsProps) {
     "wendrel.conversations",
   );
   const unread = failure && "Past conversations could not load. Try again.";
-  return <HistoryList conversations={data} error={error ?? unread} {...rest} />;
+  return (
+    <HistoryList
+      conversations={data}
+      error={error ?? unread}
+      formatTime={(iso) => <RelativeTime iso={iso} />}
+      {...rest}
+    />
+  );
 }

@@ -75,7 +75,8 @@ export default function WendrelScreen() {
       actions={actions}
       workspace={(isLocal ? localWorkspace : hostedWorkspace)?.orgId ?? backend}
       available={model !== null}
-      cloudNotice={hasCloud ? undefined : cloudNotice(isLocal)}
+      cloud={hasCloud}
+      cloudNotice={isLocal ? "Cloud runs need a hosted workspace." : undefined}
       suggestions={suggestions}
       headerActions={<PastConversations conversation={conversation} />}
       onAddKey={isLocal ? () => navigate({ kind: "settings", section: "model-key" }) : undefined}
@@ -89,8 +90,3 @@ function loadSentence({ message }: Failure, code: string | null): string {
   if (code === "UNAUTHORIZED") return "Sign in to use Wendrel.";
   return isOutdated(message) ? message : "Wendrel could not load.";
 }
-
-const cloudNotice = (isLocal: boolean): string =>
-  isLocal
-    ? "Cloud runs need a hosted workspace."
-    : "Cloud runs are not available in this workspace yet.";
