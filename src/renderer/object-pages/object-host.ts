@@ -2,7 +2,7 @@ import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
 import type { ObjectHost } from "@quillmere/ui/object-pages/host.tsx";
 import { useMemo } from "react";
 import { openHref, useDesktopOpenEntries } from "../lib/open-entries.ts";
-import { useApi, useBridge, useNavigate } from "../shell/shell-context.ts";
+import { useApi, useBridge, useNavigate, useTabTitle } from "../shell/shell-context.ts";
 
 /** How the pages of projects and teams write and navigate in this window. */
 export function useDesktopObjectHost(refresh: () => void): ObjectHost {
@@ -22,7 +22,13 @@ export function useDesktopObjectHost(refresh: () => void): ObjectHost {
       push: (href) => openHref(href, { navigate, bridge }),
       refresh,
       openEntries,
+      TabTitle,
     }),
     [api, bridge, navigate, refresh, openEntries],
   );
+}
+
+function TabTitle({ title }: { title: string }) {
+  useTabTitle({ title });
+  return null;
 }

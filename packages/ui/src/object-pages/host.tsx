@@ -4,7 +4,7 @@ import type {
   PathInput,
   PathOf,
 } from "@quillmere/schema/procedures/contract.ts";
-import { createContext, type ReactNode, useContext } from "react";
+import { type ComponentType, createContext, type ReactNode, useContext } from "react";
 import type { MenuEntry } from "../menus/entries.ts";
 import type { SettingsResult } from "../settings/settings-result.ts";
 
@@ -22,14 +22,30 @@ export interface ObjectHost {
   /** Reads again what the page shows. */
   refresh: () => void;
   /** Begins the menu of what has the address. */
-  openEntries: (href: string) => MenuEntry[];
+  openEntries?: (href: string) => MenuEntry[];
+  /** Draws a row in a menu of the app's own. */
+  RowMenu?: ComponentType<{ target: RowTarget; children: ReactNode }>;
+  /** Hears the title of the page. */
+  TabTitle?: ComponentType<{ title: string }>;
+}
+
+interface ListedObject {
+  entityId: string;
+  name: string;
+  archived: boolean;
+  /** The tracker that a project is synced from. */
+  provider?: string | null;
+}
+
+export interface RowTarget {
+  kind: "project" | "team";
+  row: ListedObject;
 }
 
 const nowhere: ObjectHost = {
   write: async () => ({ ok: false, error: "This screen cannot save here." }),
   push: () => {},
   refresh: () => {},
-  openEntries: () => [],
 };
 
 const ObjectHostContext = createContext(nowhere);
@@ -39,3 +55,8 @@ export function ObjectHostProvider({ host, children }: { host: ObjectHost; child
 }
 
 export const useObjectHost = (): ObjectHost => useContext(ObjectHostContext);
+
+export function HostTabTitle({ title }: { title: string }) {
+  const { TabTitle } = useObjectHost();
+  return TabTitle && <TabTitle title={title} />;
+}

@@ -6,32 +6,36 @@ import { ContextMenuArea } from "../menus/context-menu.tsx";
 import type { MenuEntry } from "../menus/entries.ts";
 import { viewHref } from "../saved-views/saved-views.ts";
 import { useForgetTab } from "../tabs/use-forget-tab.ts";
-import { useObjectHost } from "./host.tsx";
+import { type RowTarget, useObjectHost } from "./host.tsx";
 import styles from "./row-menus.module.css";
-
-interface ListedObject {
-  entityId: string;
-  name: string;
-  archived: boolean;
-  /** The tracker that a project is synced from. */
-  provider?: string | null;
-}
-
-export interface RowTarget {
-  kind: "project" | "team";
-  row: ListedObject;
-}
 
 const WRITES = {
   project: { archive: "projects.archive", remove: "projects.remove" },
   team: { archive: "teams.archive", remove: "teams.remove" },
 } as const;
 
+interface RowMenuProps {
+  target: RowTarget;
+  children: ReactNode;
+}
+
+/** The menu that the app gives a project's or a team's row, if it gives one. */
+export function HostRowMenu(props: RowMenuProps) {
+  const { RowMenu, openEntries } = useObjectHost();
+  if (RowMenu) return <RowMenu {...props} />;
+  return openEntries ? <ProjectTeamMenu {...props} openEntries={openEntries} /> : props.children;
+}
+
+interface ProjectTeamMenuProps extends RowMenuProps {
+  /** Begins the menu. */
+  openEntries: (href: string) => MenuEntry[];
+}
+
 /** A right click on a project's or a team's row archives and deletes it. */
-export function ProjectTeamMenu({ target, children }: { target: RowTarget; children: ReactNode }) {
+function ProjectTeamMenu({ target, openEntries, children }: ProjectTeamMenuProps) {
   const { kind, row } = target;
   const { entityId, name, archived } = row;
-  const { write, refresh, openEntries } = useObjectHost();
+  const { write, refresh } = useObjectHost();
   const forgetTab = useForgetTab();
   const href = `/${kind}s/${entityId}`;
   const [error, setError] = useState<string>();

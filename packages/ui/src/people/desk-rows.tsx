@@ -1,5 +1,5 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import type { ReactNode } from "react";
+import { type ReactNode, useContext } from "react";
 import { LabelPill } from "../controls/pill.tsx";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
@@ -7,7 +7,6 @@ import { absoluteTime, timeAgo } from "../format/time.tsx";
 import { RunPill } from "../issues/run-pill.tsx";
 import { issueHref, sessionHref, sharedSessionHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
-import { AgentGlyph } from "../marks/agent.tsx";
 import { RunDot } from "../marks/run-dot.tsx";
 import { RunStateDot } from "../session/run-state-dot.tsx";
 import { OUTSIDE } from "../session/work-chip.tsx";
@@ -16,6 +15,7 @@ import { issueRun } from "../session-state/issue-run.ts";
 import { RUN_LABEL } from "../session-state/run-state.ts";
 import { runStateOf } from "../session-state/session-state.ts";
 import styles from "./desk-rows.module.css";
+import { DeskMark, MutedMarks } from "./muted-marks.tsx";
 import { type AttentionItem, attentionLabel } from "./person.ts";
 import type { DeskSession } from "./shared-work.ts";
 
@@ -66,7 +66,7 @@ export function RunningRow({ session, now }: OfSession) {
   return (
     <div className={`${styles.row} ${styles.tall}`}>
       <RunDot tone="run" live />
-      <AgentGlyph agent={attributes.agent} muted />
+      <DeskMark agent={attributes.agent} />
       <SessionLink session={session} />
       <WorkRef session={session} />
       <time>{timeAgo(startedAt, now).replace(/ ago$/, "")}</time>
@@ -87,7 +87,7 @@ export function PastRow({ session, now }: OfSession) {
       </span>
       <SessionLink session={session} />
       <WorkRef session={session} />
-      <AgentGlyph agent={attributes.agent} muted />
+      <DeskMark agent={attributes.agent} />
       <Ago at={lastEventAt ?? startedAt} now={now} />
       {said && <p>{said}</p>}
     </div>
@@ -126,6 +126,7 @@ export interface DeskIssueProps {
 export function DeskIssue({ issue, sessions, now }: DeskIssueProps) {
   const { ref, title, priority, status, statusCategory, labels, updatedAt } = issue;
   const run = issueRun(issue, sessions, now);
+  const muted = useContext(MutedMarks);
   const others = labels.slice(LABELS);
   return (
     <div className={styles.row}>
@@ -135,7 +136,7 @@ export function DeskIssue({ issue, sessions, now }: DeskIssueProps) {
       <UiLink href={issueHref(issue)} className={styles.title}>
         {title}
       </UiLink>
-      {run && <RunPill run={run} now={now} issueRef={ref} muted />}
+      {run && <RunPill run={run} now={now} issueRef={ref} muted={muted} />}
       <span className={styles.labels}>
         {labels.slice(0, LABELS).map((label) => (
           <LabelPill key={label} label={label} />

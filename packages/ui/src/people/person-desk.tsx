@@ -2,7 +2,7 @@ import { STATUS_CATEGORY_LABEL } from "@quillmere/schema/issues.ts";
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import { firstName, plural } from "@quillmere/schema/words.ts";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { SecondaryLink } from "../controls/button-link.tsx";
 import { Segmented } from "../controls/segmented.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
@@ -19,6 +19,7 @@ import {
   SessionLink,
 } from "./desk-rows.tsx";
 import { DeskSection } from "./desk-section.tsx";
+import { MutedMarks } from "./muted-marks.tsx";
 import {
   ATTENTION_DAYS,
   activityStrip,
@@ -49,68 +50,81 @@ export interface PersonDeskProps {
   sessions: readonly DeskSession[];
   /** There are no older sessions than these. */
   hasAllSessions: boolean;
+  /** When the first frame is drawn, on a server too. Without it the page begins with its own time. */
+  initialNow?: number;
+  /** Agents' marks keep to the quiet ink. */
+  muteAgentMarks?: boolean;
   now?: () => number;
 }
 
 /** What one person works on, for who wants to know without asking. */
 export function PersonDesk(props: PersonDeskProps) {
   const { principalId, name, kind, isMe, lastActiveAt, issues, sessions, hasAllSessions } = props;
-  const now = useNow(props.now, TICK_MS);
+  const ticks = useNow(props.now, TICK_MS);
+  const [firstNow, setFirstNow] = useState(props.initialNow);
+  useEffect(() => setFirstNow(undefined), []);
+  const now = firstNow ?? ticks;
   const desk = useMemo(
     () => personDesk(principalId, issues, sessions, now),
     [principalId, issues, sessions, now],
   );
   const role = kind === "agent" ? "Agent" : "Member";
   return (
-    <div className={styles.page}>
-      <div className={styles.columns}>
-        <div className={styles.main}>
-          <div className={styles.column}>
-            <header className={styles.who}>
-              <PrincipalAvatar kind={kind} name={name} size="lg" />
-              <div>
-                <h2>{name}</h2>
-                <p>
-                  {role}
-                  {isMe && " · You"} ·{" "}
-                  {lastActiveAt ? (
-                    <span title={absoluteTime(lastActiveAt)}>
-                      active {timeAgo(lastActiveAt, now)}
-                    </span>
-                  ) : (
-                    "no activity yet"
-                  )}
-                </p>
-              </div>
-            </header>
-            <p className={styles.summary}>{summarySentence(desk)}</p>
-            <RunningNow desk={desk} name={firstName(name)} now={now} />
-            {desk.attention.length > 0 && (
-              <DeskSection
-                title="Needs a look"
-                count={desk.attention.length}
-                shown={ATTENTION_SHOWN}
-                foot={`Failed or left-open runs from the last ${ATTENTION_DAYS} days, and in-flight issues with no update or session in ${ATTENTION_DAYS}.`}
-              >
-                {desk.attention.map((item) => (
-                  <AttentionRow key={item.key} item={item} now={now} />
-                ))}
-              </DeskSection>
-            )}
-            <Assigned desk={desk} name={firstName(name)} sessions={sessions} now={now} />
-            <RecentSessions desk={desk} person={kind === "agent" ? undefined : name} now={now} />
+    <MutedMarks value={props.muteAgentMarks ?? false}>
+      <div className={styles.page}>
+        <div className={styles.columns}>
+          <div className={styles.main}>
+            <div className={styles.column}>
+              <header className={styles.who}>
+                <PrincipalAvatar kind={kind} name={name} size="lg" />
+                <div>
+                  <h2>{name}</h2>
+                  <p>
+                    {role}
+                    {isMe && " · You"} ·{" "}
+                    {lastActiveAt ? (
+                      <span title={absoluteTime(lastActiveAt)}>
+                        active {timeAgo(lastActiveAt, now)}
+                      </span>
+                    ) : (
+                      "no activity yet"
+                    )}
+                  </p>
+                </div>
+              </header>
+              <p className={styles.summary}>{summarySentence(desk)}</p>
+              <RunningNow desk={desk} name={firstName(name)} now={now} />
+              {desk.attention.length > 0 && (
+                <DeskSection
+                  title="Needs a look"
+                  count={desk.attention.length}
+                  shown={ATTENTION_SHOWN}
+                  foot={`Failed or left-open runs from the last ${ATTENTION_DAYS} days, and in-flight issues with no update or session in ${ATTENTION_DAYS}.`}
+                >
+                  {desk.attention.map((item) => (
+                    <AttentionRow key={item.key} item={item} now={now} />
+                  ))}
+                </DeskSection>
+              )}
+              <Assigned desk={desk} name={firstName(name)} sessions={sessions} now={now} />
+              <RecentSessions desk={desk} person={kind === "agent" ? undefined : name} now={now} />
+            </div>
           </div>
+          <PersonRail
+            desk={desk}
+            role={role}
+            strip={
+              firstNow === undefined
+                ? activityStrip(desk.sessions, sessions, hasAllSessions, now)
+                : undefined
+            }
+            sessionCount={props.sessionCount ?? desk.sessions.length}
+            lastActiveAt={lastActiveAt}
+            now={now}
+          />
         </div>
-        <PersonRail
-          desk={desk}
-          role={role}
-          strip={activityStrip(desk.sessions, sessions, hasAllSessions, now)}
-          sessionCount={props.sessionCount ?? desk.sessions.length}
-          lastActiveAt={lastActiveAt}
-          now={now}
-        />
       </div>
-    </div>
+    </MutedMarks>
   );
 }
 

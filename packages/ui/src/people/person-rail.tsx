@@ -3,10 +3,10 @@ import type { ReactNode } from "react";
 import { absoluteTime, timeAgo } from "../format/time.tsx";
 import { profileHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
-import { AgentGlyph } from "../marks/agent.tsx";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import { Rail } from "../screen/rail.tsx";
-import type { ActivityStripView, PersonDeskView } from "./person.ts";
+import { DeskMark } from "./muted-marks.tsx";
+import { type ActivityStripView, type PersonDeskView, STRIP_DAYS } from "./person.ts";
 import styles from "./person-desk.module.css";
 
 const MOST_ROWS = 6;
@@ -22,7 +22,8 @@ const FIRST_DAY = new Intl.DateTimeFormat(undefined, { month: "short", day: "num
 
 export interface PersonRailProps {
   desk: PersonDeskView;
-  strip: ActivityStripView;
+  /** Undefined before the page knows its reader's calendar. */
+  strip: ActivityStripView | undefined;
   role: string;
   sessionCount: number;
   lastActiveAt: string | null;
@@ -37,7 +38,7 @@ export function PersonRail(props: PersonRailProps) {
     .reduce((sum, { issues }) => sum + issues.length, 0);
   return (
     <Rail label="About this person" className={styles.rail} width={280}>
-      <Activity strip={strip} />
+      {strip ? <Activity strip={strip} /> : <LoadingActivity />}
       <section>
         <h2>Details</h2>
         <dl className={styles.facts}>
@@ -60,7 +61,7 @@ export function PersonRail(props: PersonRailProps) {
       <Counts title="Harnesses">
         {desk.harnesses.map(({ key, label, count }) => (
           <li key={key}>
-            <AgentGlyph agent={key} muted />
+            <DeskMark agent={key} />
             <span>{label}</span>
             <span title={plural(count, "session")}>{count}</span>
           </li>
@@ -96,6 +97,21 @@ function Counts({ title, children }: { title: string; children: ReactNode[] }) {
     </section>
   );
 }
+
+const LoadingActivity = () => (
+  <section>
+    <h2>Last {STRIP_DAYS} days</h2>
+    <div className={styles.bars} role="img" aria-label="Loading activity">
+      {Array.from({ length: STRIP_DAYS }, (_, day) => (
+        <i key={day} data-none style={{ height: 2 }} />
+      ))}
+    </div>
+    <div className={styles.ends}>
+      <span />
+      <span>Today</span>
+    </div>
+  </section>
+);
 
 function Activity({ strip: { days, total, activeDays, complete } }: { strip: ActivityStripView }) {
   const most = Math.max(FULL_DAY, ...days.map(({ count }) => count));

@@ -202,7 +202,7 @@ function collaboratorsOf(me: string, sessions: readonly DeskSession[]): Collabor
   );
 }
 
-const STRIP_DAYS = 14;
+export const STRIP_DAYS = 14;
 
 /** Sessions started on each of the last days, by the reader's own calendar. */
 export interface ActivityStripView {

@@ -9,7 +9,7 @@ import { useFormInPlace } from "../keyboard/use-opener.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import { PrincipalStack } from "../marks/principal-stack.tsx";
 import { ProjectSquare } from "../marks/project-square.tsx";
-import { useObjectHost } from "../object-pages/host.tsx";
+import { HostTabTitle, useObjectHost } from "../object-pages/host.tsx";
 import { ObjectBar } from "../object-pages/object-bar.tsx";
 import styles from "../object-pages/object-header.module.css";
 import { MetaLine } from "../screen/meta-line.tsx";
@@ -50,6 +50,7 @@ export function ProjectHeader({ project, readProject, principals }: ProjectHeade
   const leads = leadsOf(project, principals);
   return (
     <>
+      <HostTabTitle title={name} />
       <ObjectBar
         kind="project"
         mark={<ProjectSquare hue={hue} />}

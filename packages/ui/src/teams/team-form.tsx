@@ -10,27 +10,27 @@ import { peopleToChoose, shortName } from "../people/people.ts";
 
 export interface TeamFormProps {
   principals: readonly Principal[];
+  initialName?: string;
+  initialMembers?: string[];
+  submitLabel?: string;
+  /** The place of what is half filled in. */
+  draftKey?: string;
   /** Answers why it was refused; all that was typed stays then. */
   onCreate: (name: string, memberIds: string[]) => Promise<string | null>;
   onCancel: () => void;
 }
 
-interface NewTeam {
-  name: string;
-  members: string[];
-}
-
-const EMPTY: NewTeam = { name: "", members: [] };
-
 /** Makes a team. What was filled in outlives the page. */
-export function TeamForm({ principals, onCreate, onCancel }: TeamFormProps) {
+export function TeamForm(props: TeamFormProps) {
+  const { principals, onCreate, onCancel } = props;
+  const { initialName = "", initialMembers = [], submitLabel = "Create team" } = props;
   const listId = useId();
   const people = peopleToChoose(principals);
   // A form that was begun in another workspace may name people who are not in this one.
   const isHere = (id: string) => people.some((person) => person.id === id);
   const form = useForm({
-    draftKey: "team:new",
-    initial: EMPTY,
+    draftKey: props.draftKey ?? "team:new",
+    initial: { name: initialName, members: initialMembers },
     send: async ({ name, members }) =>
       name.trim() ? onCreate(name.trim(), members.filter(isHere)) : "A team needs a name.",
   });
@@ -39,7 +39,7 @@ export function TeamForm({ principals, onCreate, onCancel }: TeamFormProps) {
   const tick = (id: string, isMember: boolean) =>
     change({ members: isMember ? [...members, id] : members.filter((one) => one !== id) });
   return (
-    <FormFrame form={form} submitLabel="Create team" onCancel={onCancel}>
+    <FormFrame form={form} submitLabel={submitLabel} onCancel={onCancel}>
       <div className={styles.field}>
         <span>Name</span>
         <TextField

@@ -8,7 +8,7 @@ import { IconButton } from "../controls/icon-button.tsx";
 import { Select } from "../controls/select.tsx";
 import { isComposing } from "../keyboard/typing.ts";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
-import { useObjectHost } from "../object-pages/host.tsx";
+import { HostTabTitle, useObjectHost } from "../object-pages/host.tsx";
 import { ObjectBar } from "../object-pages/object-bar.tsx";
 import styles from "../object-pages/object-header.module.css";
 import { choiceLabel, peopleToChoose } from "../people/people.ts";
@@ -51,6 +51,7 @@ export function TeamHeader({ team, members, principals }: TeamHeaderProps) {
 
   return (
     <>
+      <HostTabTitle title={name} />
       <ObjectBar
         kind="team"
         entityId={entityId}

@@ -60,6 +60,7 @@ function KnownPerson({ people, ...person }: KnownPersonProps) {
   );
   return (
     <PersonDesk
+      muteAgentMarks
       {...person}
       sessions={sessions}
       lastActiveAt={row?.lastActiveAt ?? null}

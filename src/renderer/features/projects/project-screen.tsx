@@ -3,7 +3,7 @@ import { ProjectHeader } from "@quillmere/ui/projects/project-header.tsx";
 import { ISSUES_REFRESH } from "../../issues/desktop-issues-list.tsx";
 import { ObjectIssuesList } from "../../object-pages/object-issues-list.tsx";
 import { ObjectPage } from "../../object-pages/object-page.tsx";
-import { useApi, useRoute, useTabTitle } from "../../shell/shell-context.ts";
+import { useApi, useRoute } from "../../shell/shell-context.ts";
 
 const NO_ISSUES = {
   title: "No issues in this project yet",
@@ -25,7 +25,6 @@ function ProjectOf({ id }: { id: string }) {
     () => api.query("principals.list"),
     "principals",
   );
-  useTabTitle({ title: detail.data?.project.name });
   return (
     <ObjectPage kind="project" from={detail}>
       {({ project, ...payload }) => (

@@ -37,7 +37,7 @@ export default function ProjectsScreen() {
       <ScreenData from={projects} testId="projects" what="Could not load projects.">
         {(all) => (
           <ObjectHostProvider host={host}>
-            <ProjectsIndex projects={all} principals={principals} focusedId={focusedId} />
+            <ProjectsIndex preview projects={all} principals={principals} focusedId={focusedId} />
           </ObjectHostProvider>
         )}
       </ScreenData>

@@ -3,7 +3,7 @@ import { TeamHeader } from "@quillmere/ui/teams/team-header.tsx";
 import { ISSUES_REFRESH } from "../../issues/desktop-issues-list.tsx";
 import { ObjectIssuesList } from "../../object-pages/object-issues-list.tsx";
 import { ObjectPage } from "../../object-pages/object-page.tsx";
-import { useApi, useRoute, useTabTitle } from "../../shell/shell-context.ts";
+import { useApi, useRoute } from "../../shell/shell-context.ts";
 
 const NO_ISSUES = {
   title: "No open work on this team",
@@ -28,7 +28,6 @@ function TeamOf({ id }: { id: string }) {
     () => api.query("principals.list"),
     "principals",
   );
-  useTabTitle({ title: detail.data?.team.name });
   return (
     <ObjectPage kind="team" from={detail}>
       {({ team, members, ...payload }) => (

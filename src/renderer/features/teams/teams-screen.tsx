@@ -31,7 +31,7 @@ export default function TeamsScreen() {
       <ScreenData from={teams} testId="teams" what="Could not load teams.">
         {(all) => (
           <ObjectHostProvider host={host}>
-            <TeamsIndex teams={all} principals={principals} focusedId={focusedId} />
+            <TeamsIndex preview teams={all} principals={principals} focusedId={focusedId} />
           </ObjectHostProvider>
         )}
       </ScreenData>
