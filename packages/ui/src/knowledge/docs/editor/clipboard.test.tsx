@@ -118,6 +118,41 @@ test("line breaks in the markup of a pasted page are no words", async () => {
   expect(server.text).toBe("High **tide**\n\n| a |\n| --- |");
 });
 
+/** As Word puts it on the clipboard. */
+const wordItem = (level: number, mark: string, words: string) => `
+  <p class=MsoListParagraphCxSpMiddle style='text-indent:-.25in;mso-list:l0 level${level} lfo1'><![if !supportLists]><span
+  style='font-family:Symbol'><span style='mso-list:Ignore'>${mark}<span style='font:7.0pt "Times New Roman"'>&nbsp;&nbsp;
+  </span></span></span><![endif]>${words}<o:p></o:p></p>`;
+
+test.each([
+  {
+    from: "Word",
+    page: [
+      "<p class=MsoNormal>Tides<o:p></o:p></p>",
+      wordItem(1, "3.", "High"),
+      wordItem(2, "o", "at <b>noon</b>"),
+      wordItem(2, "a)", "or later"),
+      wordItem(1, "4.", "Low"),
+      wordItem(1, "·", "Ebb"),
+      "<p class=MsoNormal>End<o:p></o:p></p>",
+      wordItem(2, "·", "Flood"),
+    ].join("\n"),
+    is: "Tides\n\n3. High\n   - at **noon**\n\n   1. or later\n4. Low\n\n- Ebb\n\nEnd\n\n- Flood",
+  },
+  {
+    from: "GitHub",
+    page: `<ul class="contains-task-list">
+      <li class="task-list-item"><input type="checkbox" class="task-list-item-checkbox" checked="" disabled=""> High<ul><li><p><input type="checkbox" disabled=""> <a href="https://fern.example">Ebb</a></p></li></ul></li>
+      <li>Low</li></ul>`,
+    is: "- [x] High\n  - [ ] [Ebb](https://fern.example)\n- Low",
+  },
+])("lists pasted from $from stay lists", async ({ page, is }) => {
+  const { server, writers, settle } = await open("", "one");
+  writers[0].editor.view.pasteHTML(page, new Event("paste") as ClipboardEvent);
+  await settle();
+  expect(server.text).toBe(is);
+});
+
 test.each([
   {
     text: "# Tides\n\n\n\n- low\n- high\n\n1. one\n\n---\n\nEnd",

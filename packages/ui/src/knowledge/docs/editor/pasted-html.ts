@@ -1,13 +1,17 @@
+import { makeTasks, makeWordLists } from "./pasted-lists.ts";
+
 /** The editor's own mark on what was copied from a doc. */
 const OWN = "data-pm-slice";
 
 /**
- * Line breaks in a doc's text are the person's. Those in another page's markup mean nothing, so they
- * become blanks before they get here, and none at the edges of a paragraph.
+ * Another page's markup as the editor reads it. Line breaks in a doc's text are the person's; those in markup mean
+ * nothing, so they become blanks, and none at the edges of a paragraph.
  */
-export function withPlainBlanks(html: string): string {
+export function readPastedHtml(html: string): string {
   if (html.includes(OWN)) return html;
   const page = new DOMParser().parseFromString(html, "text/html");
+  makeWordLists(page.body);
+  makeTasks(page.body);
   const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT);
   while (texts.nextNode()) {
     const { currentNode: text } = texts;

@@ -40,7 +40,7 @@ import { OwnAddresses } from "./own-addresses.ts";
 import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
 import type { OwnEdit } from "./own-edit.ts";
 import { pasteCodeInLine, withWholeCode } from "./pasted-code.ts";
-import { withPlainBlanks } from "./pasted-html.ts";
+import { readPastedHtml } from "./pasted-html.ts";
 import { readPastedText } from "./pasted-text.ts";
 import { DocPlaceholder } from "./placeholder.ts";
 import { REMOTE } from "./remote.ts";
@@ -165,7 +165,7 @@ export function RichDocEditor({
       attributes: { "aria-label": "Doc text", class: styles.text ?? "" },
       scrollThreshold: CLEAR_OF_BAR,
       scrollMargin: CLEAR_OF_BAR,
-      transformPastedHTML: withPlainBlanks,
+      transformPastedHTML: readPastedHtml,
       transformPasted: withWholeCode,
       handlePaste: pasteCodeInLine,
       clipboardTextParser: readPastedText,
