@@ -112,6 +112,19 @@ test.each([
 });
 
 test.each([
+  { text: "react@19.3.1 or a@1.0-beta_", is: 'paragraph("react@19.3.1 or a@1.0-beta_")' },
+  { text: "Ask ann@fern.example", is: 'paragraph("Ask ", link("ann@fern.example"))' },
+  { text: "High[^1]\n\n[^1]: Tide", is: 'paragraph("High[^1]"), paragraph("[^1]: Tide")' },
+  {
+    text: "[^1]: High.\n\n    Low.\n\nEnd",
+    is: 'paragraph(docLiteral("[^1]: High.\\n\\n    Low.")), paragraph("End")',
+  },
+  { text: "\uFEFF# High\n\nTide", is: 'heading("High"), paragraph("Tide")' },
+])("$text reads as $is", ({ text, is }) => {
+  expect(parseDoc(text).toString()).toBe(`doc(${is})`);
+});
+
+test.each([
   { what: "half a comment", words: [["docLiteral", "<!-- half"]] },
   { what: "an item's mark behind a line break", words: ["one", "\n", "- two"] },
 ])("$what leaves the other blocks what they are", ({ words }) => {

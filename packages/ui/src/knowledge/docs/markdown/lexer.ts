@@ -52,12 +52,35 @@ const tangled: TokenizerAndRendererExtension = {
   },
 };
 
+/** Up to the next blank line. */
+const PARAGRAPH = String.raw`.*(?:\n(?![ \t]*(?:\n|$)).*)*`;
+const FOOTNOTE = new RegExp(
+  String.raw`^ {0,3}\[\^[^\]\s]+\]:${PARAGRAPH}(?:(?:\n[ \t]*)+\n(?: {4}|\t)${PARAGRAPH})+`,
+);
+
+/**
+ * A footnote of several paragraphs stays as written: elsewhere, lines indented as these are code. One of a single
+ * paragraph is text.
+ */
+const footnote: TokenizerAndRendererExtension = {
+  name: "footnote",
+  level: "block",
+  tokenizer(text) {
+    const [raw] = FOOTNOTE.exec(text) ?? [];
+    return raw ? { type: "footnote", raw } : undefined;
+  },
+};
+
 const UNDERLINE_TOKEN = new RegExp(`^${UNDERLINE}`);
 const marked = new Marked({
-  extensions: [session, underline, tangled],
+  extensions: [session, underline, tangled, footnote],
   tokenizer: {
     list: readList,
     def: readDefinition,
+    url(text) {
+      const link = Tokenizer.prototype.url.call(this, text);
+      return link && isVersion(link, text) ? undefined : link;
+    },
     heading(text) {
       return withEndBlank(this, Tokenizer.prototype.heading.call(this, text));
     },
@@ -67,6 +90,10 @@ const marked = new Marked({
     },
   },
 });
+
+/** "react@19.3.1" looks like an address to write to. None ends so. */
+const isVersion = ({ href, raw }: Tokens.Link, text: string) =>
+  href.startsWith("mailto:") && (/[-_\d]$/.test(raw) || /^[-\w]/.test(text.slice(raw.length)));
 
 /** Below the words of an item a "-" begins a list that nobody has written in yet. It underlines no heading. */
 const isNewItem = ({ raw }: Tokens.Heading) => /\n[ \t]*-[ \t]*\n*$/.test(raw);
@@ -112,6 +139,8 @@ const REPEATED = "\n";
 /** The Markdown reader leaves out the second definition of a name. Here no line gets lost. */
 function readDefinition(this: Tokenizer, text: string): Tokens.Def | undefined {
   const definition = Tokenizer.prototype.def.call(this, text);
+  // A footnote of one word looks like one.
+  if (definition?.tag.startsWith("^")) return undefined;
   const { links } = this.lexer.tokens;
   if (!definition || !links[definition.tag]) return definition;
   delete links[REPEATED];
@@ -149,7 +178,9 @@ let recent: readonly LexedText[] = [];
 export function lexText(markdown: string): LexedText {
   const same = recent.find((known) => known.text === markdown);
   if (same) return same;
-  const text = markdown.includes("\r") ? markdown.replaceAll(/\r\n?/g, "\n") : markdown;
+  const lines = markdown.includes("\r") ? markdown.replaceAll(/\r\n?/g, "\n") : markdown;
+  // A byte order mark, which some Windows programs put before a text.
+  const text = lines.replace(/^\uFEFF/, "");
   const changes = recent.map((known) => ({ known, edit: editBetween(known.text, text) }));
   const [nearest] = changes.sort((one, other) => sizeOf(one.edit) - sizeOf(other.edit));
   const again = nearest && sizeOf(nearest.edit) < text.length / 4 && lexAgain(nearest, text);

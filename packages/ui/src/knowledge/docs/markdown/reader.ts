@@ -266,8 +266,7 @@ class Reader {
       case "session":
         return [this.#schema.node("docSession", { sessionId: token.id }, [], marks)];
       case "link":
-        // The first is a footnote's mark, which a definition of one word makes a link.
-        if (token.raw.startsWith("[^") || !token.text || !isSafeAddress(token.href)) break;
+        if (!token.text || !isSafeAddress(token.href)) break;
         return within("link", { href: token.href, title: token.title ?? null });
       case "html":
         if (LINE_BREAK_TAG.test(token.raw)) {
