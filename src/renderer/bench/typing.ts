@@ -7,8 +7,12 @@ export const name = "typing in a doc of 180 KB";
  */
 export const goal = 3;
 
+/** Each letter gets a frame of its own, as it does when a person types. Else a short doc draws several at once. */
+const KEY_MS = 40;
+
 export const ratio = () =>
   longAgainstShort({
+    part: "Docs",
     lengths: ["Short doc", "Doc of 180 KB"],
     prepare: async (page) => {
       await page.getByLabel("Doc text").locator("p").first().click();
@@ -18,7 +22,7 @@ export const ratio = () =>
     },
     work: async (page) => {
       for (const sentence of ["An invoice keeps its own rate.", "It is the rate of its day."]) {
-        await page.keyboard.type(sentence);
+        await page.keyboard.type(sentence, { delay: KEY_MS });
         await page.keyboard.press("Enter");
       }
     },

@@ -9,32 +9,39 @@ export interface PageWork {
   /** Comes before it and does not count. */
   prepare?: (page: Page) => Promise<unknown>;
   work: (page: Page) => Promise<unknown>;
-  /** The best one counts. */
+  /** The middle one counts. */
   rounds?: number;
   lengths?: readonly [short: string, long: string];
+  /** Only this part of the kit is there: the others take their share of each frame. */
+  part?: string;
 }
 
-/** The processor time of some work on something long, in times of the same on something short. */
+/**
+ * The processor time of some work on something long, in times of the same on something short. Each round has both,
+ * one right after the other: a busy machine slows both down.
+ */
 export async function longAgainstShort(given: PageWork): Promise<number> {
-  const { prepare, work, rounds = 5, lengths = CONVERSATIONS } = given;
-  const { browser, page } = await openKit();
+  const { prepare, work, rounds = 5, lengths = CONVERSATIONS, part } = given;
+  const { browser, page } = await openKit(part);
   try {
     const devTools = await page.context().newCDPSession(page);
     await devTools.send("Performance.enable", { timeDomain: "threadTicks" });
-    const best = new Map(lengths.map((length) => [length, Infinity]));
-    for (let round = 0; round < rounds; round++) {
-      for (const [length, last] of best) {
-        await press(page, length);
-        await prepare?.(page);
-        await settled(page);
-        const before = await processorMs(devTools);
-        await work(page);
-        await settled(page);
-        best.set(length, Math.min(last, (await processorMs(devTools)) - before));
-      }
-    }
+    const workMs = async (length: string) => {
+      await press(page, length);
+      await prepare?.(page);
+      await settled(page);
+      const before = await processorMs(devTools);
+      await work(page);
+      await settled(page);
+      return (await processorMs(devTools)) - before;
+    };
     const [short, long] = lengths;
-    return (best.get(long) ?? 0) / (best.get(short) ?? 0);
+    const ratios: number[] = [];
+    for (let round = 0; round < rounds; round++) {
+      const yardstickMs = await workMs(short);
+      ratios.push((await workMs(long)) / yardstickMs);
+    }
+    return ratios.sort((one, other) => one - other)[Math.floor(rounds / 2)] ?? 0;
   } finally {
     await browser.close();
   }
