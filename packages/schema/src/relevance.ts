@@ -11,10 +11,11 @@ const FILLERS = new Set(
 const GUESS = 0.5;
 
 const STEM_SHARE = 0.7;
-const SHORTEST_STEM = 4;
+/** A shorter word has no other forms. */
+export const SHORTEST_STEM = 4;
 
 /** Scripts that put no space between words. */
-const UNSPACED =
+export const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
 
 /** Without accents: people leave them out when they search. */

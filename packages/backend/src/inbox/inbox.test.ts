@@ -229,6 +229,23 @@ test("a tracker's comment is one row, however often it changes; old ones are no 
   store.close();
 });
 
+test("a comment adds its own rows, however long people have talked", () => {
+  const store = openStore(":memory:");
+  const itemId = randomUUID();
+  const item = { itemId, ref: "W-1", title: "Paint the pier", status: "backlog" } as const;
+  append(store, [captured(by(dana), "quillmere.item.created", item)]);
+  const changes = () => store.sql.get<{ made: number }>`SELECT total_changes() AS made`?.made ?? 0;
+  const writes = Array.from({ length: 40 }, (_, place) => {
+    const before = changes();
+    const comment = { itemId, commentId: String(place), text: `Coat ${place}` };
+    append(store, [captured(by(place % 2 ? lee : kim), "quillmere.item.comment_posted", comment)]);
+    return changes() - before;
+  });
+  expect(new Set(writes.slice(3))).toEqual(new Set([writes[2]]));
+  expect(rowsOf(store, dana)).toHaveLength(40);
+  store.close();
+});
+
 test("marks hold in every window, and a deleted row is gone for good after thirty days", () => {
   const store = openStore(":memory:");
   append(store, story());

@@ -1,6 +1,7 @@
 import type { InboxAttention, InboxRowKind, InboxRowState } from "@quillmere/schema/inbox.ts";
 import type { ReadContext } from "../read-context.ts";
 import { visibleTo } from "../read-models/access.ts";
+import { part } from "../store/sql.ts";
 
 /** Deleted rows are gone for good after this time. */
 const DELETED_MS = 30 * 24 * 60 * 60 * 1000;
@@ -33,7 +34,7 @@ interface NewsRow {
 }
 
 /** Every id that stands for the caller: as trackers know them, and from before they signed in. */
-function ownIds({ sql, caller }: Pick<ReadContext, "sql" | "caller">): string {
+export function ownIds({ sql, caller }: Pick<ReadContext, "sql" | "caller">): string {
   const ids = JSON.stringify([caller.principalId, ...(caller.formerIds ?? [])]);
   const merged = sql.all<{ person_id: string }>`
     SELECT person_id FROM merged_people
@@ -52,11 +53,11 @@ export function* ownNews(context: ReadContext, { unreadOnly = false } = {}): Gen
   const rows = sql.each<NewsRow>`
     WITH ids AS MATERIALIZED (SELECT value FROM json_each(${ids})), news AS (
       SELECT person_id, event_id AS news_id, about_id, kind, attention, at, actor_id, text_id
-      FROM inbox_news
+      FROM inbox_news WHERE person_id IN ids AND ${unreadOnly ? part`is_read = 0` : part`TRUE`}
       UNION ALL
       SELECT starter_id, session_id || '.' || principal_id, session_id, 'access_request', 'direct',
         asked_at, principal_id, NULL
-      FROM access_requests JOIN session_rows USING (session_id))
+      FROM access_requests CROSS JOIN session_rows USING (session_id))
     SELECT news_id, about_id, kind, at, actor_id, text_id, CASE
         WHEN kind = 'session_concluded' AND EXISTS (SELECT 1 FROM session_rows
           WHERE session_id = about_id AND native = 0 AND item_id IS NULL) THEN 'activity'

@@ -39,11 +39,7 @@ export function issueDetail(
     createdAt: (isOurs && state?.createdAt) || null,
     description: state?.facts.description?.value || null,
     sessions: sessions.map((session) => railSession(context, session, entityId)),
-    decisions: decisionsAbout(
-      context,
-      entityId,
-      sessions.map(({ sessionId }) => sessionId),
-    ),
+    decisions: decisionsAbout(context, entityId, sessions),
     commits: commitsIn(context, sessions),
     comments: isOurs ? commentsOf(sql, entityId, namesIn(context)) : [],
   };

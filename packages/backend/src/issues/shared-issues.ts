@@ -105,8 +105,7 @@ function shareableItem(sql: Sql, { itemId, ref, events }: OwnIssue): IssueShareI
 
 function repositoriesOfItem(sql: Sql, itemId: string): string[] {
   const rows = sql.all<{ full_name: string }>`
-    SELECT full_name FROM items JOIN project_repositories
-      ON project_id = state ->> '$.facts.projectId.value'
+    SELECT full_name FROM items JOIN project_repositories USING (project_id)
     WHERE item_id = ${itemId}`;
   return rows.map(({ full_name }) => full_name);
 }

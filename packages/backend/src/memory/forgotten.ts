@@ -10,7 +10,7 @@ const FEWEST_WORDS = 3;
  */
 export function forgottenIn(sql: Sql): (text: string) => boolean {
   const rows = sql.all<{ statement: string }>`
-    SELECT statement FROM memories JOIN forgotten_memories USING (event_id)`;
+    SELECT statement FROM forgotten_memories CROSS JOIN memories USING (event_id)`;
   const forgotten = new Set(rows.map(({ statement }) => wordsOf(statement)));
   const long = [...forgotten].filter((words) => words.split(" ").length >= FEWEST_WORDS);
   if (forgotten.size === 0) return () => false;

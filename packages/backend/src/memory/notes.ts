@@ -1,7 +1,8 @@
 import { entityIdOf } from "../entity-ids.ts";
 import type { ReadContext } from "../read-context.ts";
 import { visibleTo } from "../read-models/access.ts";
-import type { Sql } from "../store/sql.ts";
+import { saveNoteTexts } from "../read-models/memory-texts.ts";
+import { part, type Sql } from "../store/sql.ts";
 import { forgottenIn } from "./forgotten.ts";
 import type { VersionKey } from "./versions.ts";
 
@@ -23,16 +24,20 @@ interface NoteRow extends Omit<Note, "citations"> {
   citations: string;
 }
 
-/** The notes of a version that the caller may read, the newest first. */
+/** The notes of a version, or some of them, that the caller may read, the newest first. */
 export function* notesOf(
   { sql, caller }: Pick<ReadContext, "sql" | "caller">,
   version: string | null,
+  ids?: readonly string[],
 ): Iterable<Note> {
+  const notes = ids
+    ? part`(SELECT value FROM json_each(${JSON.stringify(ids)})) CROSS JOIN memory_notes ON note_id = value`
+    : part`memory_notes`;
   const isForgotten = forgottenIn(sql);
   const rows = sql.each<NoteRow>`
     SELECT note_id AS id, session_id AS sessionId, type, statement, citations, starter_id AS starterId,
       row ->> '$.idle.displayTitle' AS title
-    FROM memory_notes JOIN session_rows USING (session_id)
+    FROM ${notes} JOIN session_rows USING (session_id)
     WHERE version = ${version} AND ${visibleTo(caller)}
     ORDER BY last_cited DESC, note_id`;
   for (const row of rows) if (!isForgotten(row.statement)) yield noteIn(row);
@@ -75,4 +80,5 @@ export function saveNotes(
       VALUES (${id}, ${sessionId}, ${version}, ${type}, ${statement}, ${JSON.stringify(citations)},
         ${citations.toSorted().at(-1) ?? ""}, ${new Date(now).toISOString()})`;
   }
+  saveNoteTexts(sql, sessionId);
 }

@@ -2,6 +2,7 @@ import { wordsOf } from "@quillmere/schema/memory-claims.ts";
 import type { RecallResult } from "@quillmere/schema/procedures/memory.ts";
 import { relevance, stemOf, tellingWords } from "@quillmere/schema/relevance.ts";
 import type { ReadContext } from "../read-context.ts";
+import { memoriesTelling } from "../read-models/memory-texts.ts";
 import { sessionsOnAny } from "../read-models/search-texts.ts";
 import { eventAt, messagePlaces, type StoredEvent } from "../store/event-log.ts";
 import { forgottenIn } from "./forgotten.ts";
@@ -12,6 +13,8 @@ import { rememberedFor, sessionTitle } from "./remembered.ts";
 /** What somebody chose to remember counts more than a note of a model, and that more than talk. */
 const WEIGHTS = { remembered: 1.2, note: 1, said: 0.6 };
 
+/** Memories and notes that are compared with a question. */
+const MOST_MEMORIES = 1000;
 /** Conversations that are looked through for a question, and messages of each. */
 const MOST_SESSIONS = 20;
 const MOST_MESSAGES = 400;
@@ -30,7 +33,11 @@ export function recall(
 ): RecallResult[] {
   const asked = tellingWords(query);
   if (asked.length === 0) return [];
-  const known = [...rememberedAbout(context, asked), ...notedAbout(context, asked)];
+  const telling = memoriesTelling(context.sql, asked, MOST_MEMORIES);
+  const known = [
+    ...rememberedAbout(context, asked, telling),
+    ...notedAbout(context, asked, telling),
+  ];
   const enough = known.length >= limit;
   const found = enough ? known : [...known, ...saidAbout(context, asked, known)];
   return once(found.sort((a, b) => b.score - a.score))
@@ -53,9 +60,13 @@ function once(found: readonly Found[]): Found[] {
   });
 }
 
-function rememberedAbout(context: ReadContext, asked: readonly string[]): Found[] {
+function rememberedAbout(
+  context: ReadContext,
+  asked: readonly string[],
+  ids: readonly string[],
+): Found[] {
   const found: Found[] = [];
-  for (const { id, sessionId, statement } of rememberedFor(context)) {
+  for (const { id, sessionId, statement } of rememberedFor(context, ids)) {
     const score = relevance(asked, statement) * WEIGHTS.remembered;
     if (score === 0) continue;
     found.push({ content: statement, score, citations: [{ eventId: id, sessionId }] });
@@ -63,10 +74,14 @@ function rememberedAbout(context: ReadContext, asked: readonly string[]): Found[
   return found;
 }
 
-function notedAbout(context: ReadContext, asked: readonly string[]): Found[] {
+function notedAbout(
+  context: ReadContext,
+  asked: readonly string[],
+  ids: readonly string[],
+): Found[] {
   const { active } = memoryInUse(context.sql, context.now);
   const found: Found[] = [];
-  for (const { sessionId, statement, citations } of notesOf(context, active)) {
+  for (const { sessionId, statement, citations } of notesOf(context, active, ids)) {
     const score = relevance(asked, statement) * WEIGHTS.note;
     if (score === 0) continue;
     const cited = citations.map((eventId) => ({ eventId, sessionId }));

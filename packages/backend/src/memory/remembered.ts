@@ -12,9 +12,12 @@ export interface OpenMemory {
   statement: string;
 }
 
-/** What people and agents remembered, as far as the caller may read it, the newest first. */
-export function* rememberedFor(context: Pick<ReadContext, "sql" | "caller">): Iterable<OpenMemory> {
-  for (const memory of standingMemories(context.sql)) {
+/** What people and agents remembered, or some of it, as far as the caller may read it, the newest first. */
+export function* rememberedFor(
+  context: Pick<ReadContext, "sql" | "caller">,
+  ids?: readonly string[],
+): Iterable<OpenMemory> {
+  for (const memory of standingMemories(context.sql, ids)) {
     if (!memory.sessionId || canOpenSession(context, memory.sessionId)) yield memory;
   }
 }

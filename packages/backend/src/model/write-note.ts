@@ -5,6 +5,7 @@ import { tellConclusion } from "../inbox/tell-conclusion.ts";
 import { memoryInUse } from "../memory/memory-in-use.ts";
 import { type Claim, saveNotes } from "../memory/notes.ts";
 import { DETAILED, SUMMARY } from "../memory/versions.ts";
+import { saveDecided } from "../read-models/decisions.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
 import { refreshSessionRow } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
@@ -39,6 +40,7 @@ export function writeNote(context: WriteContext, note: SessionNote): null {
       ${sessionId}, ${JSON.stringify(cited)}, ${line}, ${basisEventId}, ${until})`;
   saveNotes(context, { sessionId, version: SUMMARY, claims: claimsIn(cited) });
   refreshSessionRow(sql, sessionId);
+  saveDecided(sql, sessionId);
   if (cited.status === "ok") tellConclusion(context, { sessionId, basisEventId, until });
   return null;
 }

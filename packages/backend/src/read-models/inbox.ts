@@ -2,17 +2,18 @@ import { eventSubject } from "@quillmere/schema/events/subject.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { type InboxFact, inboxFactIn } from "./inbox-facts.ts";
-import { newsOf } from "./inbox-news.ts";
+import { changesNone, inOrder, newsOf } from "./inbox-news.ts";
 import { idOfTicket, items } from "./items.ts";
 import type { ReadModel } from "./read-model.ts";
 import { sessionRows } from "./session-rows.ts";
 
 /**
  * Every person's inbox, by the ids with which events name people: trackers and computers before a
- * sign-in have others. What an object's events say of it is kept, and its rows are made anew with each.
+ * sign-in have others. What an object's events say of it is kept: who is told of the next one depends
+ * on those before. `is_read` may come late for people with several ids, so the marks have the last word.
  */
 export const inbox: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE inbox_facts (
       event_id TEXT PRIMARY KEY,
@@ -29,24 +30,27 @@ export const inbox: ReadModel = {
       at TEXT NOT NULL,
       actor_id TEXT,
       text_id TEXT,
+      is_read INTEGER NOT NULL,
       PRIMARY KEY (person_id, event_id)
     ) STRICT, WITHOUT ROWID;
     CREATE INDEX inbox_news_by_object ON inbox_news (about_id);
+    CREATE INDEX inbox_news_by_reading ON inbox_news (is_read, person_id);
   `,
   reads: [items, sessionRows],
   fold(sql, events) {
-    const changed = new Set<string>();
+    const changed = new Map<string, Set<string>>();
     for (const event of events) {
       const aboutId = objectOf(sql, event);
       const fact = inboxFactIn(event);
-      if (aboutId && fact) {
-        sql.run`INSERT INTO inbox_facts VALUES (${event.id}, ${aboutId}, ${JSON.stringify(fact)})`;
-      }
       // What was said in a session concerns its starter, who may be known later.
       const tellsStarter = event.type === "quillmere.session.created";
-      if (aboutId && (fact || tellsStarter)) changed.add(aboutId);
+      if (!aboutId || !(fact || tellsStarter)) continue;
+      if (fact) {
+        sql.run`INSERT INTO inbox_facts VALUES (${event.id}, ${aboutId}, ${JSON.stringify(fact)})`;
+      }
+      changed.set(aboutId, (changed.get(aboutId) ?? new Set()).add(event.id));
     }
-    for (const aboutId of changed) tellAnew(sql, aboutId);
+    for (const [aboutId, eventIds] of changed) tell(sql, aboutId, eventIds);
   },
 };
 
@@ -65,17 +69,23 @@ function objectOf(sql: Sql, event: StoredEvent): string | undefined {
   }
 }
 
-function tellAnew(sql: Sql, aboutId: string): void {
+/** Mostly something was added at the end of what happened to an object, and older rows stay. */
+function tell(sql: Sql, aboutId: string, added: ReadonlySet<string>): void {
   const facts = sql.all<{ fact: string }>`SELECT fact FROM inbox_facts WHERE about_id = ${aboutId}`;
   if (facts.length === 0) return;
   const session = sql.get<{ starter_id: string | null }>`
     SELECT starter_id FROM session_rows WHERE session_id = ${aboutId}`;
-  const history = facts.map(({ fact }): InboxFact => JSON.parse(fact));
-  sql.run`DELETE FROM inbox_news WHERE about_id = ${aboutId}`;
-  for (const news of newsOf(history, session?.starter_id ?? undefined)) {
-    const { personId, eventId, kind, attention, at, actorId, textId } = news;
+  const history = inOrder(facts.map(({ fact }): InboxFact => JSON.parse(fact)));
+  const since = Math.max(0, history.length - added.size);
+  const isMore =
+    history.slice(since).every(({ eventId }) => added.has(eventId)) && changesNone(history, since);
+  if (!isMore) sql.run`DELETE FROM inbox_news WHERE about_id = ${aboutId}`;
+  const news = newsOf(history, session?.starter_id ?? undefined, isMore ? since : 0);
+  for (const { personId, eventId, kind, attention, at, actorId, textId } of news) {
     sql.run`
       INSERT INTO inbox_news VALUES (${personId}, ${eventId}, ${aboutId}, ${kind}, ${attention}, ${at},
-        ${actorId}, ${textId})`;
+        ${actorId}, ${textId}, EXISTS (
+          SELECT 1 FROM inbox_marks WHERE row_key = ${`${kind}:${eventId}`}
+            AND principal_id = ${personId} AND state ->> '$.read'))`;
   }
 }

@@ -30,7 +30,7 @@ export function listIssues(context: ReadContext, { limit }: { limit: number }): 
 
 /** The issues of a project. */
 export function issuesIn(context: ReadContext, projectId: string) {
-  return newestIssues(context, part`row ->> '$.projectEntityId' = ${projectId}`);
+  return newestIssues(context, part`project_id = ${projectId}`);
 }
 
 /** What is open and the team's own, or assigned to one of its members. */
@@ -52,18 +52,21 @@ function newestIssues(
   which: SqlPart,
   limit = MOST,
 ): { issues: IssueRow[]; truncated: boolean } {
-  const rows = context.sql.all<ListedIssue & { updated_at: string }>`
-    SELECT item_id, row, principal_id, updated_at
-    FROM items LEFT JOIN merged_people ON person_id = assignee_id
-    WHERE deleted = 0 AND row IS NOT NULL AND ${visibleTo(context.caller)} AND ${which}
-    ORDER BY
-      status_group = 'done' AND row_number() OVER (ORDER BY updated_at DESC, item_id) > ${limit / 2},
-      updated_at DESC, item_id
-    LIMIT ${limit + 1}`;
-  const kept = rows
-    .slice(0, limit)
-    .sort((one, other) => Date.parse(other.updated_at) - Date.parse(one.updated_at));
-  return { issues: kept.map(issueFinisher(context)), truncated: rows.length > limit };
+  const newest = (isDone: 0 | 1) =>
+    context.sql.all<ListedIssue & { updated_at: string; isDone: 0 | 1 }>`
+      SELECT item_id, row, principal_id, updated_at, status_group = 'done' AS isDone
+      FROM items LEFT JOIN merged_people ON person_id = assignee_id
+      WHERE deleted = 0 AND (status_group = 'done') = ${isDone} AND ${visibleTo(context.caller)}
+        AND ${which}
+      ORDER BY updated_at DESC, item_id LIMIT ${limit + 1}`;
+  const all = [...newest(0), ...newest(1)].sort(byActivity);
+  const older = all.splice(limit / 2).sort((one, other) => one.isDone - other.isDone);
+  const kept = [...all, ...older].slice(0, limit).sort(byActivity);
+  return { issues: finishedIssues(context, kept), truncated: all.length + older.length > limit };
+}
+
+function byActivity(one: { updated_at: string }, other: { updated_at: string }): number {
+  return Date.parse(other.updated_at) - Date.parse(one.updated_at);
 }
 
 export function issueRow(context: ReadContext, itemId: string): IssueRow | undefined {
@@ -73,20 +76,25 @@ export function issueRow(context: ReadContext, itemId: string): IssueRow | undef
 /** Rows of the issues that the caller may read, in no order. */
 export function issueRows(context: ReadContext, itemIds: readonly string[]): IssueRow[] {
   const rows = context.sql.all<ListedIssue>`
-    SELECT item_id, row, principal_id FROM items LEFT JOIN merged_people ON person_id = assignee_id
-    WHERE item_id IN (SELECT value FROM json_each(${JSON.stringify(itemIds)}))
-      AND deleted = 0 AND row IS NOT NULL AND ${visibleTo(context.caller)}`;
-  return rows.length > 0 ? rows.map(issueFinisher(context)) : [];
+    SELECT item_id, row, principal_id
+    FROM json_each(${JSON.stringify(itemIds)}) CROSS JOIN items ON item_id = value
+      LEFT JOIN merged_people ON person_id = assignee_id
+    WHERE deleted = 0 AND row IS NOT NULL AND ${visibleTo(context.caller)}`;
+  return finishedIssues(context, rows);
 }
 
 /** Fills in what is not stored with a row: names, and the sessions that the reader may see. */
-function issueFinisher(context: ReadContext): (listed: ListedIssue) => IssueRow {
+function finishedIssues(context: ReadContext, listed: readonly ListedIssue[]): IssueRow[] {
+  if (listed.length === 0) return [];
   const names = new Map(allPrincipals(context).map(({ id, displayName }) => [id, displayName]));
-  const sessions = sessionCounts(context);
+  const sessions = sessionCounts(
+    context,
+    listed.map(({ item_id }) => item_id),
+  );
   const gone = deletedPlaces(context.sql);
   const changeable = trackersTakingChanges(context);
   const present = (id: string | null) => (id && gone.has(id) ? null : id);
-  return ({ item_id, row, principal_id }) => {
+  return listed.map(({ item_id, row, principal_id }) => {
     const { assignee, ...issue }: StoredIssue = JSON.parse(row);
     const id = principal_id ?? assignee?.id ?? "";
     return {
@@ -97,7 +105,7 @@ function issueFinisher(context: ReadContext): (listed: ListedIssue) => IssueRow 
       assignee: assignee && { ...assignee, id, name: names.get(id) ?? null },
       sessionCount: sessions.get(item_id) ?? 0,
     };
-  };
+  });
 }
 
 /** Projects and teams that are no more. Their issues stay, in none. */
@@ -108,19 +116,26 @@ function deletedPlaces(sql: Sql): ReadonlySet<string> {
   return new Set(rows.map(({ id }) => id));
 }
 
-function sessionCounts({ sql, caller }: ReadContext): ReadonlyMap<string, number> {
+function sessionCounts(
+  { sql, caller }: ReadContext,
+  itemIds: readonly string[],
+): ReadonlyMap<string, number> {
   const counts = sql.all<{ id: string; sessions: number }>`
-    SELECT coalesce(item_id, name) AS id, sum(sessions) AS sessions
-    FROM session_tallies LEFT JOIN item_refs ON kind = 'ref' AND ref = name
-    WHERE (kind = 'issue' OR (kind = 'ref' AND is_ticket = 1)) AND ${visibleTo(caller)}
-    GROUP BY id`;
+    WITH ids AS MATERIALIZED (SELECT value AS id FROM json_each(${JSON.stringify(itemIds)}))
+    SELECT id, sum(sessions) AS sessions FROM (
+      SELECT id, sessions, open_to FROM ids CROSS JOIN session_tallies ON kind = 'issue' AND name = id
+      UNION ALL
+      SELECT id, sessions, open_to
+      FROM ids CROSS JOIN item_refs ON item_id = id AND is_ticket = 1
+        CROSS JOIN session_tallies ON kind = 'ref' AND name = ref
+    ) WHERE ${visibleTo(caller)} GROUP BY id`;
   return new Map(counts.map(({ id, sessions }) => [id, sessions]));
 }
 
 /** Accounts of trackers that carry the reader's name and are nobody's here. */
 function namesakes({ sql, caller }: ReadContext): IssuesPayload["identity"]["unmerged"] {
   return sql.all`
-    SELECT name, count(*) AS assigned FROM tracker_people JOIN items ON assignee_id = person_id
+    SELECT name, count(*) AS assigned FROM tracker_people CROSS JOIN items ON assignee_id = person_id
     WHERE name = ${caller.name} COLLATE NOCASE AND deleted = 0 AND ${visibleTo(caller)}
       AND person_id NOT IN (SELECT person_id FROM merged_people)
     GROUP BY person_id, name`;

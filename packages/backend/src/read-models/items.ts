@@ -20,7 +20,7 @@ import type { ReadModel } from "./read-model.ts";
  * that made the issue is here. Each ref that an issue ever had finds it.
  */
 export const items: ReadModel = {
-  version: 7,
+  version: 8,
   tables: `
     CREATE TABLE items (
       item_id TEXT PRIMARY KEY,
@@ -31,6 +31,7 @@ export const items: ReadModel = {
       url TEXT,
       status_group TEXT,
       assignee_id TEXT,
+      project_id TEXT,
       updated_at TEXT NOT NULL,
       open_to TEXT NOT NULL CHECK (open_to <> ''),
       deleted INTEGER NOT NULL,
@@ -39,13 +40,16 @@ export const items: ReadModel = {
     ) STRICT;
     CREATE INDEX items_by_ticket ON items (ticket) WHERE ticket IS NOT NULL;
     CREATE INDEX items_by_assignee ON items (assignee_id) WHERE assignee_id IS NOT NULL;
-    CREATE INDEX items_by_activity ON items (deleted, updated_at);
+    CREATE INDEX items_by_activity ON items (status_group = 'done', deleted, updated_at);
+    CREATE INDEX items_by_project
+      ON items (project_id, deleted, status_group = 'done', updated_at, open_to);
     CREATE TABLE item_refs (
       ref TEXT NOT NULL,
       item_id TEXT NOT NULL,
       is_ticket INTEGER NOT NULL,
       PRIMARY KEY (ref, item_id)
     ) STRICT, WITHOUT ROWID;
+    CREATE INDEX item_refs_by_item ON item_refs (item_id);
     CREATE TABLE item_shares (
       owner TEXT NOT NULL,
       repo TEXT NOT NULL,
@@ -195,13 +199,13 @@ function foldItem(sql: Sql, event: ItemEvent): void {
     INSERT INTO items
     VALUES (${itemId}, ${ticket}, ${row?.ref ?? null}, ${row?.title ?? null},
       ${facts.description?.value ?? null}, ${row?.url ?? null}, ${row?.statusGroup ?? null},
-      ${row?.assignee?.id ?? null}, ${state.updatedAt ?? ""},
+      ${row?.assignee?.id ?? null}, ${row?.projectEntityId ?? null}, ${state.updatedAt ?? ""},
       ${openTo(facts.scope?.value ?? "workspace", [creatorId, ...readers])}, ${isGone ? 1 : 0},
       ${row ? JSON.stringify(row) : null}, ${JSON.stringify(state)})
     ON CONFLICT DO UPDATE SET ticket = coalesce(excluded.ticket, ticket), ref = excluded.ref,
       title = excluded.title, description = excluded.description, url = excluded.url,
       status_group = excluded.status_group, assignee_id = excluded.assignee_id,
-      updated_at = excluded.updated_at, open_to = excluded.open_to, deleted = excluded.deleted,
+      project_id = excluded.project_id, updated_at = excluded.updated_at, open_to = excluded.open_to, deleted = excluded.deleted,
       row = excluded.row, state = excluded.state`;
   for (const fact of [facts.ref, facts.allocatedRef]) {
     if (!fact) continue;

@@ -1,10 +1,7 @@
-import type { Sql } from "../store/sql.ts";
+import { part, type Sql } from "../store/sql.ts";
 import type { ReadModel } from "./read-model.ts";
 
-/**
- * What people and agents asked to remember. A forgotten statement stays out of every answer. What was
- * decided also stands in the conclusions of sessions.
- */
+/** What people and agents asked to remember. A forgotten statement stays out of every answer. */
 export const memories: ReadModel = {
   version: 1,
   tables: `
@@ -22,12 +19,6 @@ export const memories: ReadModel = {
       marked_at TEXT NOT NULL,
       event_id TEXT NOT NULL
     ) STRICT;
-    CREATE VIEW decisions AS
-      SELECT event_id, session_id, type, statement, 1 AS remembered FROM memories
-      WHERE event_id NOT IN (SELECT event_id FROM forgotten_memories)
-      UNION ALL
-      SELECT value ->> '$.citations[0]', session_id, 'Decision', value ->> '$.text', 0
-      FROM conclusions, json_each(distillate, '$.decisions');
   `,
   fold(sql, events) {
     for (const { type, payload, id, occurredAt } of events) {
@@ -63,11 +54,15 @@ export function memoriesOf(sql: Sql, sessionId: string): Remembered[] {
     ORDER BY event_id`;
 }
 
-/** All that were not forgotten, the newest first. */
-export function standingMemories(sql: Sql) {
+/** All that were not forgotten, or those of some ids, the newest first. */
+export function standingMemories(sql: Sql, ids?: readonly string[]) {
+  const which = ids
+    ? part`event_id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`
+    : part`TRUE`;
   return sql.each<{ id: string; sessionId: string | null; type: string; statement: string }>`
     SELECT event_id AS id, session_id AS sessionId, type, statement FROM memories
-    WHERE event_id NOT IN (SELECT event_id FROM forgotten_memories) ORDER BY event_id DESC`;
+    WHERE event_id NOT IN (SELECT event_id FROM forgotten_memories) AND ${which}
+    ORDER BY event_id DESC`;
 }
 
 /** A statement that was not forgotten. */
@@ -75,6 +70,12 @@ export function memoryAt(sql: Sql, eventId: string): { session_id: string | null
   return sql.get<{ session_id: string | null }>`
     SELECT session_id FROM memories
     WHERE event_id = ${eventId} AND event_id NOT IN (SELECT event_id FROM forgotten_memories)`;
+}
+
+/** What people may be told of elsewhere, as its person marked it last. */
+export function shareableIds(sql: Sql): string[] {
+  return sql.all<{ memory_id: string }>`
+    SELECT memory_id FROM shareable_marks WHERE shareable = 1`.map(({ memory_id }) => memory_id);
 }
 
 /** Whether people may be told of a memory elsewhere, as its person marked it last. */

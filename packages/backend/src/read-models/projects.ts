@@ -2,6 +2,7 @@ import type { Project } from "@quillmere/schema/procedures/projects.ts";
 import { trackerProjectId } from "../entity-ids.ts";
 import type { ReadContext } from "../read-context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
+import { part, type SqlPart } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
 import { type LatestFacts, withFacts } from "./latest.ts";
 import type { ReadModel } from "./read-model.ts";
@@ -90,34 +91,49 @@ function toldOf({ type, payload }: StoredEvent): Told | undefined {
   }
 }
 
+interface ProjectRow {
+  project_id: string;
+  state: string;
+}
+
 export function projectRows(
   context: ReadContext,
   { includeArchived }: { includeArchived: boolean },
 ): Project[] {
-  const counts = issueCounts(context);
-  const rows = context.sql.all<{ project_id: string; state: string }>`
+  const rows = context.sql.all<ProjectRow>`
     SELECT project_id, state FROM projects WHERE deleted = 0`;
-  return rows
-    .flatMap(({ project_id: entityId, state }): Project[] => {
-      const { facts, provider }: ProjectState = JSON.parse(state);
-      if (!facts.name) return [];
-      const { all = 0, open = 0 } = counts.get(entityId) ?? {};
-      return [
-        {
-          entityId,
-          name: facts.name.value,
-          issueCount: all,
-          openIssueCount: open,
-          provider: provider ?? null,
-          description: facts.description?.value || null,
-          hue: facts.hue?.value ?? null,
-          leads: facts.leads?.value ?? [],
-          archived: facts.archived?.value ?? false,
-        },
-      ];
-    })
+  return finished(context, rows, part`project_id IS NOT NULL`)
     .filter(({ archived }) => includeArchived || !archived)
     .sort((a, b) => Number(a.archived) - Number(b.archived) || a.name.localeCompare(b.name));
+}
+
+export function projectRow(context: ReadContext, projectId: string): Project | undefined {
+  const rows = context.sql.all<ProjectRow>`
+    SELECT project_id, state FROM projects WHERE project_id = ${projectId} AND deleted = 0`;
+  return finished(context, rows, part`project_id = ${projectId}`)[0];
+}
+
+/** `which` picks the issues that are counted. */
+function finished(context: ReadContext, rows: readonly ProjectRow[], which: SqlPart): Project[] {
+  const counts = issueCounts(context, which);
+  return rows.flatMap(({ project_id: entityId, state }): Project[] => {
+    const { facts, provider }: ProjectState = JSON.parse(state);
+    if (!facts.name) return [];
+    const { all = 0, open = 0 } = counts.get(entityId) ?? {};
+    return [
+      {
+        entityId,
+        name: facts.name.value,
+        issueCount: all,
+        openIssueCount: open,
+        provider: provider ?? null,
+        description: facts.description?.value || null,
+        hue: facts.hue?.value ?? null,
+        leads: facts.leads?.value ?? [],
+        archived: facts.archived?.value ?? false,
+      },
+    ];
+  });
 }
 
 interface IssueCount {
@@ -126,10 +142,13 @@ interface IssueCount {
   open: number;
 }
 
-function issueCounts({ sql, caller }: ReadContext): ReadonlyMap<string, IssueCount> {
+function issueCounts(
+  { sql, caller }: ReadContext,
+  which: SqlPart,
+): ReadonlyMap<string, IssueCount> {
   const counts = sql.all<IssueCount>`
-    SELECT row ->> '$.projectEntityId' AS id, count(*) AS "all",
-      count(*) FILTER (WHERE status_group <> 'done') AS open
-    FROM items WHERE deleted = 0 AND row IS NOT NULL AND ${visibleTo(caller)} GROUP BY id`;
+    SELECT project_id AS id, count(*) AS "all",
+      count(*) FILTER (WHERE (status_group = 'done') = 0) AS open
+    FROM items WHERE ${which} AND deleted = 0 AND ${visibleTo(caller)} GROUP BY project_id`;
   return new Map(counts.map((count) => [count.id, count]));
 }

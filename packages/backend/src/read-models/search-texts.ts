@@ -13,6 +13,9 @@ const LONGEST_ANSWER = 4000;
 /** A shorter beginning of a word is in every conversation: such a word must be there as it is. */
 const SHORTEST_BEGINNING = 3;
 
+/** The most telling ones, among which are enough that a reader may open. */
+const MOST_RANKED = 1000;
+
 /**
  * The words by which conversations are found: what people said, and the answer that ended the last
  * turn. The newest have the last rows.
@@ -48,10 +51,12 @@ export function sessionsOnAny(
 ): string[] {
   const match = beginnings.map((word) => `"${word}"*`).join(" OR ");
   const rows = sql.all<{ id: string }>`
-    SELECT session_id AS id FROM search_texts JOIN session_rows USING (session_id)
-    WHERE search_texts MATCH ${match} AND listed = 1 AND ${IS_WORK}
-      AND ${visibleTo(caller)}
-    ORDER BY rank LIMIT ${limit}`;
+    SELECT session_id AS id FROM (
+        SELECT session_id, rank AS place FROM search_texts WHERE search_texts MATCH ${match}
+        ORDER BY rank LIMIT ${MOST_RANKED}
+      ) CROSS JOIN session_rows USING (session_id)
+    WHERE listed = 1 AND ${IS_WORK} AND ${visibleTo(caller)}
+    ORDER BY place LIMIT ${limit}`;
   return rows.map(({ id }) => id);
 }
 

@@ -195,12 +195,12 @@ export function writtenSessions(
 /** The sessions that work on an issue, newest activity first. */
 export function sessionsOnItem(context: RowContext, itemId: string): SessionRow[] {
   const rows = context.sql.all<ListedSession>`
-    SELECT * FROM listed_sessions
-    WHERE session_id IN (
+    SELECT listed_sessions.* FROM (
         SELECT session_id FROM session_names WHERE kind = 'issue' AND name = ${itemId}
         UNION SELECT session_id FROM item_refs CROSS JOIN session_names ON kind = 'ref' AND name = ref
-        WHERE item_id = ${itemId} AND is_ticket = 1)
-      AND ${visibleTo(context.caller)}
+        WHERE item_id = ${itemId} AND is_ticket = 1
+      ) CROSS JOIN listed_sessions USING (session_id)
+    WHERE ${visibleTo(context.caller)}
     ORDER BY sort_at DESC`;
   return rows.map(rowFinisher(context));
 }

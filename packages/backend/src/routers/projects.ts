@@ -3,7 +3,7 @@ import type { Project } from "@quillmere/schema/procedures/projects.ts";
 import type { WriteContext } from "../context.ts";
 import type { ReadContext } from "../read-context.ts";
 import { issuesIn } from "../read-models/issue-rows.ts";
-import { projectRows } from "../read-models/projects.ts";
+import { projectRow, projectRows } from "../read-models/projects.ts";
 import { knownPrincipals } from "../read-models/rosters.ts";
 import { notFound } from "../refusal.ts";
 import type { Router } from "./router.ts";
@@ -59,8 +59,7 @@ export const projectsRouter: Router = {
 };
 
 function projectOf(context: ReadContext, id: string): Project {
-  const all = projectRows(context, { includeArchived: true });
-  const project = all.find(({ entityId }) => entityId === id);
+  const project = projectRow(context, id);
   if (!project) throw notFound();
   return project;
 }
