@@ -1,6 +1,9 @@
+import { neededAnswer } from "@quillmere/schema/needed-answer.ts";
 import type { ReadContext } from "../read-context.ts";
 import { visibleTo } from "../read-models/access.ts";
 import { IS_OPEN } from "../read-models/asks.ts";
+import { isLive, type LivenessColumns } from "../read-models/liveness.ts";
+import type { RowContext } from "../read-models/session-list.ts";
 import { IS_WORK } from "../read-models/session-rows.ts";
 import { part, type SqlPart } from "../store/sql.ts";
 import type { MemoryInUse } from "./memory-in-use.ts";
@@ -14,6 +17,11 @@ export interface SessionToRead {
   harness: string | null;
 }
 
+interface QuietSession extends SessionToRead, LivenessColumns {
+  /** A `LoggedTurn`. */
+  turn: string;
+}
+
 /** What a version has read of each session. */
 const readsOf = (version: VersionKey): SqlPart =>
   version === DETAILED ? part`detailed_reads` : part`conclusions`;
@@ -21,18 +29,20 @@ const readsOf = (version: VersionKey): SqlPart =>
 /**
  * Sessions that have rested since an agent said something that a version has not read, the newest
  * first: those from since memory is on, and older ones once somebody asked for them. One whose agent
- * waits for an answer does not rest: it goes on with it.
+ * waits for an answer, for a long command or for its jobs does not rest: it goes on with it.
  */
 export function sessionsToRead(
-  context: ReadContext,
+  context: RowContext,
   version: VersionKey,
   { since }: Pick<MemoryInUse, "since">,
   { harnesses, limit }: { harnesses?: string[]; limit: number },
 ): SessionToRead[] {
   const quiet = new Date(context.now - QUIET_MS).toISOString();
-  return context.sql.all<SessionToRead>`
-    SELECT session_id AS sessionId, harness
+  const quietOnes = context.sql.each<QuietSession>`
+    SELECT session_id AS sessionId, harness, native, ended, open_run, lease_until, live_until,
+      row -> '$.turn' AS turn
     FROM session_rows LEFT JOIN ${readsOf(version)} USING (session_id)
+      LEFT JOIN liveness USING (session_id)
     WHERE listed = 1 AND through_git = 0 AND ${readFor(context)} AND ${IS_WORK}
       AND (sort_at > ${since} OR session_id IN (SELECT session_id FROM history_sessions))
       AND sort_at > coalesce(read_until, '') AND (ended = 1 OR sort_at < ${quiet})
@@ -40,7 +50,19 @@ export function sessionsToRead(
       AND (${harnesses ? 0 : 1}
         OR harness IN (SELECT value FROM json_each(${JSON.stringify(harnesses ?? [])})))
       AND state ->> '$.transcript.answer.id' > coalesce(basis_event_id, '')
-    ORDER BY sort_at DESC LIMIT ${limit}`;
+    ORDER BY sort_at DESC`;
+  const found: SessionToRead[] = [];
+  for (const session of quietOnes) {
+    if (found.length === limit) break;
+    const { sessionId, harness } = session;
+    if (!isAtWork(context, session)) found.push({ sessionId, harness });
+  }
+  return found;
+}
+
+function isAtWork({ activity, now }: RowContext, session: QuietSession): boolean {
+  const doing = activity?.statusOf(session.sessionId);
+  return isLive(session, now) && neededAnswer(JSON.parse(session.turn), doing) !== "turn";
 }
 
 /** Sessions from before memory was on that a version has not read and nobody has asked for. */

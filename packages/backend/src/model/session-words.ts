@@ -4,6 +4,7 @@ import { sessionsToRead } from "../memory/sessions-to-read.ts";
 import type { ReadContext } from "../read-context.ts";
 import { titleOf } from "../read-models/folded-session.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
+import type { RowContext } from "../read-models/session-list.ts";
 import { foldedSession } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
 import { eventAt, messagePlaces } from "../store/event-log.ts";
@@ -16,7 +17,7 @@ const MOST_OF_END = 80_000;
 
 /** The caller's own sessions that memory has to read, those for everybody's notes first. */
 export function unreadSessions(
-  context: ReadContext,
+  context: RowContext,
   wanted: { harnesses?: string[]; limit: number },
 ): UnreadSessions {
   const used = memoryInUse(context.sql, context.now);

@@ -62,6 +62,13 @@ export function editCalls(sql: Sql, sessionId: string): EditCall[] {
     SELECT * FROM edit_calls WHERE session_id = ${sessionId} ORDER BY called_at, arrival`;
 }
 
+/** The paths that one call of an agent edited. */
+export function editedBy(sql: Sql, sessionId: string, toolUseId: string): string[] {
+  const call = sql.get<{ paths: string }>`
+    SELECT paths FROM edit_calls WHERE session_id = ${sessionId} AND tool_use_id = ${toolUseId}`;
+  return call ? JSON.parse(call.paths) : [];
+}
+
 /** What a call changed, with what its result and a later restore tell of it. */
 export function changesOfCall(sql: Sql, call: EditCall): FileChange[] {
   const posted = postedAt(sql, call.arrival);
@@ -121,9 +128,7 @@ function noteEdited(sql: Sql, sessionId: string, paths: string, at: string): voi
 
 /** Other calls may have edited the same files. */
 function forgetFailed(sql: Sql, sessionId: string, toolUseId: string): void {
-  const failed = sql.get<{ paths: string }>`
-    SELECT paths FROM edit_calls WHERE session_id = ${sessionId} AND tool_use_id = ${toolUseId}`;
-  const paths = failed?.paths ?? "";
+  const paths = JSON.stringify(editedBy(sql, sessionId, toolUseId));
   sql.run`DELETE FROM edited_paths WHERE session_id = ${sessionId} AND paths = ${paths}`;
   sql.run`
     INSERT INTO edited_paths

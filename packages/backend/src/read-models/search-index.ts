@@ -1,5 +1,6 @@
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
+import { asWritten, indexed, matching } from "./index-words.ts";
 import { itemOfTicket, items } from "./items.ts";
 import { memories } from "./memories.ts";
 import type { ReadModel } from "./read-model.ts";
@@ -22,7 +23,7 @@ const MOST_RANKED = 10_000;
 
 /** Titles and a few words of everything that can be found by them. The newest have the last rows. */
 export const searchIndex: ReadModel = {
-  version: 5,
+  version: 6,
   tables: `
     CREATE VIRTUAL TABLE search_index USING fts5 (
       kind UNINDEXED, object_id UNINDEXED, title, words,
@@ -57,8 +58,10 @@ export interface IndexMatch {
 
 /** All words must be there. The last counts as a beginning, unless it is shorter than that. */
 export function matchOf(words: readonly string[], shortestBeginning = 1): string {
-  const all = words.map((word) => `"${word.replaceAll('"', '""')}"`).join(" ");
-  return (words.at(-1) ?? "").length < shortestBeginning ? all : `${all}*`;
+  const last = words.length - 1;
+  return words
+    .map((word, place) => matching(word, place === last && word.length >= shortestBeginning))
+    .join(" ");
 }
 
 /** What holds all words, the best of the newest first. */
@@ -75,7 +78,7 @@ export function* searchMatches(sql: Sql, words: readonly string[]): Iterable<Ind
       ) ORDER BY score DESC`;
     let found = 0;
     for (const one of newest) {
-      yield one;
+      yield { ...one, title: asWritten(one.title) };
       found += 1;
       oldest = Math.min(oldest, one.place);
     }
@@ -157,5 +160,6 @@ function indexWords(sql: Sql, { kind, id, place, title, words }: IndexedObject):
   if (!title) return;
   sql.run`
     INSERT INTO search_index (rowid, kind, object_id, title, words)
-    VALUES (${place}, ${kind}, ${id}, ${title.slice(0, 500)}, ${(words ?? "").slice(0, 500)})`;
+    VALUES (${place}, ${kind}, ${id}, ${indexed(title.slice(0, 500))},
+      ${indexed((words ?? "").slice(0, 500))})`;
 }

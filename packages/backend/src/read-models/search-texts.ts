@@ -1,13 +1,17 @@
+import { isDeepStrictEqual } from "node:util";
+import { wordsOf } from "@quillmere/schema/memory-claims.ts";
 import type { ReadContext } from "../read-context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
+import { editedBy, edits } from "./edits.ts";
+import { asWritten, indexed, matching } from "./index-words.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
 import { matchOf } from "./search-index.ts";
 import { IS_WORK, sessionRows } from "./session-rows.ts";
 
-/** In characters. Each word of a person is kept once, and so nearly all of them. */
-const MOST_SAID = 16_000;
+/** In characters. Each word is kept once, and so nearly all of them. */
+const MOST_WORDS = 16_000;
 const LONGEST_ANSWER = 4000;
 
 /** A shorter beginning of a word is in every conversation: such a word must be there as it is. */
@@ -17,18 +21,19 @@ const SHORTEST_BEGINNING = 3;
 const MOST_RANKED = 1000;
 
 /**
- * The words by which conversations are found: what people said, and the answer that ended the last
- * turn. The newest have the last rows.
+ * The words by which conversations are found: what people said, the answers that ended a turn, and the
+ * names of the files that changed. The newest have the last rows.
  */
 export const searchTexts: ReadModel = {
-  version: 2,
+  version: 3,
   tables: `
     CREATE VIRTUAL TABLE search_texts USING fts5 (
-      session_id UNINDEXED, title, said, answer, tokenize = "unicode61 remove_diacritics 2"
+      session_id UNINDEXED, title, said, answered, answer, files,
+      tokenize = "unicode61 remove_diacritics 2"
     );
     CREATE TABLE search_text_places (session_id TEXT PRIMARY KEY, place INTEGER NOT NULL) STRICT;
   `,
-  reads: [sessionRows],
+  reads: [edits, sessionRows],
   fold(sql, events) {
     for (const [sessionId, ofSession] of bySession(events)) foldTexts(sql, sessionId, ofSession);
   },
@@ -49,7 +54,7 @@ export function sessionsOnAny(
   beginnings: readonly string[],
   limit: number,
 ): string[] {
-  const match = beginnings.map((word) => `"${word}"*`).join(" OR ");
+  const match = beginnings.map((word) => matching(word, true)).join(" OR ");
   const rows = sql.all<{ id: string }>`
     SELECT session_id AS id FROM (
         SELECT session_id, rank AS place FROM search_texts WHERE search_texts MATCH ${match}
@@ -60,32 +65,55 @@ export function sessionsOnAny(
   return rows.map(({ id }) => id);
 }
 
+/** Of one conversation. Words stand once, but for those of the newest answer. */
 interface Texts {
   title: string;
+  /** By people. */
   said: string;
+  /** By the agent, as the last of each turn. */
+  answered: string;
   answer: string;
+  /** The names of files that changed. */
+  files: string;
 }
 
+const NONE: Texts = { title: "", said: "", answered: "", answer: "", files: "" };
+
 function foldTexts(sql: Sql, sessionId: string, events: readonly StoredEvent[]): void {
-  const posted = events.filter((event) => event.type === "quillmere.session.message_posted");
   const said = events.flatMap(saidByPeople);
-  const renamed = events.some(({ type }) => /\.session\.(?:created|titled|named)$/.test(type));
-  if (posted.length === 0 && said.length === 0 && !renamed) return;
-  const session = sql.get<{ title: string | null; tip: string | null; tip_id: string | null }>`
-    SELECT row ->> '$.idle.displayTitle' AS title, state ->> '$.transcript.tip.value.kind' AS tip,
-      state ->> '$.transcript.tip.id' AS tip_id
+  const files = events.flatMap((event) => filesChangedBy(sql, event));
+  const isTold = events.some(({ type }) =>
+    /\.session\.(?:created|titled|named|message_posted)$/.test(type),
+  );
+  if (!isTold && said.length + files.length === 0) return;
+  const session = sql.get<{ title: string | null; tip: string | null }>`
+    SELECT row ->> '$.idle.displayTitle' AS title, state ->> '$.transcript.tip.value.kind' AS tip
     FROM session_rows WHERE session_id = ${sessionId} AND root_id IS NULL`;
   if (!session) return;
   const known = textsOf(sql, sessionId);
-  const ended = session.tip === "answer" && posted.find(({ id }) => id === session.tip_id);
+  const before = known ?? NONE;
+  const { ended, last } = answersIn(events, before.answer);
   const texts = {
     title: (session.title ?? "").slice(0, 500),
-    said: withWords(known?.said ?? "", said),
-    answer: ended ? ended.payload.text.slice(0, LONGEST_ANSWER) : (known?.answer ?? ""),
+    said: withWords(before.said, said),
+    answered: withWords(before.answered, ended),
+    answer: session.tip === "answer" ? last : before.answer,
+    files: withWords(before.files, files),
   };
-  const isNew =
-    texts.title !== known?.title || texts.said !== known.said || texts.answer !== known.answer;
-  if (isNew) save(sql, sessionId, Math.max(...events.map(({ arrival }) => arrival)), texts);
+  if (isDeepStrictEqual(texts, known)) return;
+  save(sql, sessionId, Math.max(...events.map(({ arrival }) => arrival)), texts);
+}
+
+/** What the agent said last before a person spoke again, and what it said last of all. */
+function answersIn(events: readonly StoredEvent[], before: string) {
+  const ended: string[] = [];
+  let last = before;
+  for (const { type, payload } of events.toSorted((a, b) => (a.id < b.id ? -1 : 1))) {
+    if (type !== "quillmere.session.message_posted" || !payload.text.trim()) continue;
+    if (payload.role !== "assistant") ended.push(last);
+    else last = payload.text.slice(0, LONGEST_ANSWER);
+  }
+  return { ended, last };
 }
 
 /** Their messages, and their answers to an agent's questions. */
@@ -95,31 +123,56 @@ function saidByPeople({ type, payload }: StoredEvent): string[] {
   return isSaid ? [payload.text] : [];
 }
 
-function withWords(said: string, texts: readonly string[]): string {
-  if (texts.length === 0 || said.length >= MOST_SAID) return said;
-  const words = new Set(said.split(" "));
-  for (const text of texts) {
-    const found = text
-      .slice(0, MOST_SAID)
-      .toLowerCase()
-      .match(/[\p{L}\p{N}]+/gu);
-    for (const word of found ?? []) words.add(word);
+function filesChangedBy(sql: Sql, { type, payload }: StoredEvent): string[] {
+  if (type === "quillmere.session.files_changed") {
+    const isOwn = payload.span !== "between_turns";
+    return isOwn ? payload.files.map(({ path }) => fileName(path)) : [];
   }
-  return [...words].join(" ").trim().slice(0, MOST_SAID);
+  if (type !== "quillmere.session.message_posted") return [];
+  return (payload.blocks ?? []).flatMap((block) =>
+    block.kind === "tool_use"
+      ? editedBy(sql, payload.sessionId, block.toolUseId).map(fileName)
+      : [],
+  );
+}
+
+function fileName(path: string): string {
+  return path.split(/[\\/]/).at(-1) ?? "";
+}
+
+function withWords(known: string, texts: readonly string[]): string {
+  if (texts.length === 0 || known.length >= MOST_WORDS) return known;
+  const words = new Set(known.split(" "));
+  for (const text of texts) {
+    for (const word of wordsOf(text.slice(0, MOST_WORDS)).split(" ")) words.add(word);
+  }
+  return [...words].join(" ").trim().slice(0, MOST_WORDS);
 }
 
 function textsOf(sql: Sql, sessionId: string): Texts | undefined {
-  return sql.get`
-    SELECT title, said, answer FROM search_text_places JOIN search_texts ON search_texts.rowid = place
+  const texts = sql.get<Texts>`
+    SELECT title, said, answered, answer, files
+    FROM search_text_places JOIN search_texts ON search_texts.rowid = place
     WHERE search_text_places.session_id = ${sessionId}`;
+  return (
+    texts && {
+      title: asWritten(texts.title),
+      said: asWritten(texts.said),
+      answered: asWritten(texts.answered),
+      answer: asWritten(texts.answer),
+      files: asWritten(texts.files),
+    }
+  );
 }
 
-function save(sql: Sql, sessionId: string, place: number, { title, said, answer }: Texts): void {
+function save(sql: Sql, sessionId: string, place: number, texts: Texts): void {
+  const { title, said, answered, answer, files } = texts;
   sql.run`
     DELETE FROM search_texts
     WHERE rowid = (SELECT place FROM search_text_places WHERE session_id = ${sessionId})`;
   sql.run`INSERT OR REPLACE INTO search_text_places VALUES (${sessionId}, ${place})`;
   sql.run`
-    INSERT INTO search_texts (rowid, session_id, title, said, answer)
-    VALUES (${place}, ${sessionId}, ${title}, ${said}, ${answer})`;
+    INSERT INTO search_texts (rowid, session_id, title, said, answered, answer, files)
+    VALUES (${place}, ${sessionId}, ${indexed(title)}, ${indexed(said)}, ${indexed(answered)},
+      ${indexed(answer)}, ${indexed(files)})`;
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { afterEach, expect, test } from "vitest";
-import { captured, startTestBackend } from "../test-backend.ts";
+import { captured, said, startTestBackend } from "../test-backend.ts";
 
 const undo: (() => unknown)[] = [];
 afterEach(async () => {
@@ -248,6 +248,33 @@ test("a session whose agent waits for an answer is read once it has one", async 
     dana,
   );
   clock.now += 30 * MINUTE;
+  expect(await unread()).toBe(1);
+});
+
+test("a session that works on in silence is read once its agent has handed back", async () => {
+  const { backend, dana, clock, session } = await workspace();
+  const unread = async () =>
+    (await backend.call("notes.unread", { limit: 9 }, dana)).sessions.length;
+  const { sessionId } = await session("Pier", ["Go.", "I run the tests first."]);
+  const call = { kind: "tool_use", toolUseId: "1", name: "Bash", input: { command: "npm test" } };
+  const step = said(dana, sessionId, "", "09:01", { blocks: [{ ...call, kind: "tool_use" }] });
+  await backend.call("log.append", { events: [step], from: "capture" }, dana);
+  const later = async (minutes: number) => {
+    clock.now += minutes * MINUTE;
+    const report = { host: "laptop", alive: [sessionId], gone: [] };
+    await backend.call("capture.heartbeat", report, dana);
+  };
+  await later(30);
+  expect(await unread()).toBe(0);
+  const answer = said(dana, sessionId, "All green.", "09:40");
+  await backend.call("log.append", { events: [answer], from: "capture" }, dana);
+  await later(60);
+  const waiting = { state: "waiting", since: "2026-11-04T09:40:00.000Z", source: "hook" } as const;
+  const tell = (background: number) =>
+    backend.activity.post({ sessionId, status: { ...waiting, background } });
+  tell(1);
+  expect(await unread()).toBe(0);
+  tell(0);
   expect(await unread()).toBe(1);
 });
 

@@ -102,3 +102,53 @@ test("a session is found by its name of now and by its conversation", async () =
     "harbor lamp": [],
   });
 });
+
+test("a session is found by the last answer of every turn, and by the files that it changed", async () => {
+  const { backend, dana } = home;
+  const sessionId = await session("Sails");
+  const edit = { file_path: "/home/dana/boat/src/mainSail.ts", old_string: "a", new_string: "b" };
+  const events = [
+    said(dana, sessionId, "Where are the sails?", "09:10", { role: "user" }),
+    said(dana, sessionId, "I look into the attic.", "09:11"),
+    said(dana, sessionId, "They hang in the boathouse.", "09:12"),
+    said(dana, sessionId, "Mend the big one.", "09:13", { role: "user" }),
+    said(dana, sessionId, "", "09:14", {
+      blocks: [{ kind: "tool_use", toolUseId: "1", name: "Edit", input: edit }],
+    }),
+    captured(dana, "quillmere.session.files_changed", {
+      ...{ sessionId, root: "/home/dana/boat", span: "turn", turnId: "1" },
+      ...{ baseTree: "a".repeat(40), headTree: "b".repeat(40) },
+      ...{ startedAt: "2026-11-04T09:13:00.000Z", endedAt: "2026-11-04T09:15:00.000Z" },
+      files: [{ path: "/home/dana/boat/rigging.lock", status: "added", added: 1, removed: 0 }],
+    }),
+    said(dana, sessionId, "It is mended.", "09:15"),
+  ];
+  await backend.call("log.append", { events, from: "capture" }, dana);
+  for (const query of ["boathouse", "mended", "mainSail.ts", "rigging.lock"]) {
+    expect(await titlesFor(query), query).toEqual(["Sails"]);
+  }
+  expect(await titlesFor("attic")).toEqual([]);
+});
+
+test.each([
+  { title: "更新港口潮汐表", inTitle: "潮汐", text: "灯塔的灯坏了", inText: "的灯", not: "汐潮" },
+  {
+    title: "港の潮見表を直す",
+    inTitle: "潮見",
+    text: "とうだいの明かり",
+    inText: "だいの",
+    not: "見潮",
+  },
+  { title: "แก้ตารางน้ำขึ้นน้ำลง", inTitle: "ตาราง", text: "ประภาคารเสีย", inText: "คาร", not: "รางตา" },
+])(
+  "words of $title are found wherever they stand",
+  async ({ title, inTitle, text, inText, not }) => {
+    const { backend, dana } = home;
+    const sessionId = await session(title);
+    const events = [said(dana, sessionId, text, "09:10", { role: "user" })];
+    await backend.call("log.append", { events, from: "capture" }, dana);
+    expect(await titlesFor(inTitle)).toEqual([title]);
+    expect(await titlesFor(inText)).toEqual([title]);
+    expect(await titlesFor(not)).toEqual([]);
+  },
+);

@@ -22,7 +22,7 @@ export function universalSearch(
   { query, limit }: { query: string; limit: number },
 ): SearchHit[] {
   const text = query.slice(0, QUERY_LENGTH).trim();
-  const words = text.match(/[\p{L}\p{N}]+/gu) ?? [];
+  const words = text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
   const titled = openHits(context, searchMatches(context.sql, words), limit);
   const hits = [
     ...issueWithKey(context, text),
@@ -124,6 +124,6 @@ function nameHits(context: ReadContext, words: readonly string[]): SearchHit[] {
 
 /** Each word begins a part of the name. */
 function nameBegins(name: string, words: readonly string[]): boolean {
-  const parts = name.toLowerCase().split(/[^\p{L}\p{N}]+/u);
+  const parts = name.toLowerCase().split(/[^\p{L}\p{M}\p{N}]+/u);
   return words.every((word) => parts.some((part) => part.startsWith(word.toLowerCase())));
 }
