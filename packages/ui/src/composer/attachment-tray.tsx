@@ -6,23 +6,35 @@ import type { ComposerAttachment } from "./use-attachments.ts";
 
 export interface AttachmentTrayProps {
   items: readonly ComposerAttachment[];
+  previews: ReadonlyMap<string, string>;
   onRemove: (id: string) => void;
 }
 
 /** The files of the message that is being written. */
-export function AttachmentTray({ items, onRemove }: AttachmentTrayProps) {
+export function AttachmentTray({ items, previews, onRemove }: AttachmentTrayProps) {
   if (items.length === 0) return null;
   return (
     <ul className={styles.tray} aria-label="Attachments">
       {items.map((item) => (
-        <Tile key={item.id} item={item} onRemove={() => onRemove(item.id)} />
+        <Tile
+          key={item.id}
+          item={item}
+          previewUrl={previews.get(item.id)}
+          onRemove={() => onRemove(item.id)}
+        />
       ))}
     </ul>
   );
 }
 
-function Tile({ item, onRemove }: { item: ComposerAttachment; onRemove: () => void }) {
-  const { kind, name, size, status, previewUrl, error } = item;
+interface TileProps {
+  item: ComposerAttachment;
+  previewUrl?: string;
+  onRemove: () => void;
+}
+
+function Tile({ item, previewUrl, onRemove }: TileProps) {
+  const { kind, name, size, status, error } = item;
   const told = formatBytes(size);
   return (
     <li

@@ -130,6 +130,22 @@ test("who left a message that was refused meanwhile is told on return, and once,
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("a long paste stays in its box as long as typed words do, also one that is still being saved", async () => {
+  const stored = Promise.withResolvers<{ location: string }>();
+  const left = openComposer({ attach: { ...target, store: () => stored.promise } });
+  await left.paste({ text: "line\n".repeat(2_000) });
+  left.view.unmount();
+  await act(async () => stored.resolve({ location: "/kept/log.txt" }));
+
+  const { onSend, press, view } = openComposer({ attach: target });
+  expect(screen.getByText("pasted-text-1.txt")).toBeTruthy();
+  await act(async () => void press("Enter"));
+  expect(onSend.mock.lastCall?.[0].attachments).toMatchObject([{ location: "/kept/log.txt" }]);
+  view.unmount();
+  openComposer({ attach: target });
+  expect(screen.queryByText("pasted-text-1.txt")).toBeNull();
+});
+
 test("who reloads the window while a message is on its way is told that it may have arrived", async () => {
   const left = openComposer({ draftKey: "reloaded", onSend: () => new Promise(() => {}) });
   left.type("Hello");

@@ -109,7 +109,7 @@ export function Composer(props: ComposerProps) {
   const longPastes = useRef(0);
   const isDisabled = Boolean(disabledReason);
 
-  const attachments = useAttachments(attach);
+  const attachments = useAttachments(attach, draftKey);
   const drop = useFileDrop(attach !== undefined && !isDisabled, (files) => {
     attachments.add(files, "drop");
     textarea.current?.focus();
@@ -129,7 +129,6 @@ export function Composer(props: ComposerProps) {
   );
 
   const sending = useSending(draftKey, {
-    onReturn: (sent) => attachments.putBack(sent.attachments ?? []),
     onSent: (sent) => {
       setText(withoutSent(latestText.current, sent.text));
       attachments.removeSent(sent.attachments ?? []);
@@ -244,7 +243,11 @@ export function Composer(props: ComposerProps) {
         <SlashMenu id={menuId} rows={menu.rows} selected={menu.selected} onTake={menu.complete} />
       )}
       <div className={styles.box}>
-        <AttachmentTray items={attachments.items} onRemove={attachments.remove} />
+        <AttachmentTray
+          items={attachments.items}
+          previews={attachments.previews}
+          onRemove={attachments.remove}
+        />
         <div className={styles.line}>
           {props.corner}
           <textarea

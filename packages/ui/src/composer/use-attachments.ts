@@ -5,9 +5,10 @@ import {
   classifyAttachment,
   refusalFor,
 } from "@quillmere/session-runtime/attachments.ts";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { ipcSentence } from "../errors/sentence.ts";
 import { pastedName } from "./transfer.ts";
+import { useDraft } from "./use-draft.ts";
 
 /** Where one composer's files are kept. */
 export interface AttachTarget {
@@ -27,8 +28,6 @@ export interface ComposerAttachment {
   /** In bytes. */
   size: number;
   status: "saving" | "ready" | "failed";
-  /** A local address of an image's own bytes. */
-  previewUrl?: string;
   location?: string;
   /** Why it could not be saved. */
   error?: string;
@@ -36,14 +35,14 @@ export interface ComposerAttachment {
 
 export interface AttachmentTrayState {
   items: readonly ComposerAttachment[];
+  /** By id: local addresses of images' own bytes, while the composer that took them is there. */
+  previews: ReadonlyMap<string, string>;
   /** Why files of the last add were refused. */
   notice?: string;
   saving: boolean;
   ready: readonly AttachmentRef[];
   add(files: readonly File[], way?: "pick" | "drop" | "paste"): void;
   remove(id: string): void;
-  /** Shows again, without pictures, what an earlier tray has saved. */
-  putBack(saved: readonly ComposerAttachment[]): void;
   /** Takes away what has been sent. What was added since then stays. */
   removeSent(sent: readonly ComposerAttachment[]): void;
 }
@@ -51,39 +50,59 @@ export interface AttachmentTrayState {
 const PASTED_IMAGE = /^image\.\w+$/;
 const COUNT_REFUSAL = `A message can carry up to ${ATTACHMENT_LIMITS.maxCount} attachments.`;
 
-let count = 0;
-const nextId = () => `att-${count++}`;
+/** What this page is saving. Another page's half-saved files are lost with it. */
+const underway = new Set<string>();
 
-/** The files that travel with the next message. Each is saved as soon as it is accepted. */
-export function useAttachments(target: AttachTarget | undefined): AttachmentTrayState {
-  const [items, setItems] = useState<readonly ComposerAttachment[]>([]);
+/** The place of a message's files, by that of its words. */
+export const filesPlace = (draftKey: string): string => `files:${draftKey}`;
+
+/**
+ * The files that travel with the next message. Each is saved as soon as it is accepted, and stays as
+ * long as typed words do.
+ */
+export function useAttachments(
+  target: AttachTarget | undefined,
+  draftKey: string | undefined,
+): AttachmentTrayState {
+  const [kept, keep] = useDraft(draftKey && filesPlace(draftKey));
+  const items = useMemo(() => itemsIn(kept), [kept]);
   const [notice, setNotice] = useState<string>();
   const pastedImages = useRef(0);
-  const shown = useRef(items);
-  shown.current = items;
-  useEffect(() => () => shown.current.forEach(release), []);
+  const previews = useRef(new Map<string, string>());
+  useEffect(() => {
+    const { current } = previews;
+    return () => {
+      for (const url of current.values()) URL.revokeObjectURL(url);
+    };
+  }, []);
 
-  const update = (id: string, change: Partial<ComposerAttachment>) =>
-    setItems((all) => all.map((item) => (item.id === id ? { ...item, ...change } : item)));
+  /** Finds the list as it is by then, also when this composer is gone. */
+  const edit = (change: (items: ComposerAttachment[]) => ComposerAttachment[]) =>
+    keep((latest) => {
+      const next = change(itemsIn(latest));
+      return next.length > 0 ? JSON.stringify(next) : "";
+    });
 
   const save = async ({ id, name }: ComposerAttachment, file: File, to: AttachTarget) => {
+    const end = (change: Partial<ComposerAttachment>) => {
+      edit((all) => all.map((item) => (item.id === id ? { ...item, ...change } : item)));
+      underway.delete(id);
+    };
     try {
       const bytes = new Uint8Array(await file.arrayBuffer());
       const { location } = await to.store({ name, mediaType: file.type, bytes });
-      update(id, { status: "ready", location });
+      end({ status: "ready", location });
     } catch (failure) {
-      const error = ipcSentence(failure, `${name} could not be attached.`);
-      update(id, { status: "failed", error });
+      end({ status: "failed", error: ipcSentence(failure, `${name} could not be attached.`) });
     }
   };
 
-  const removeAll = (isGone: (item: ComposerAttachment) => boolean) => {
-    items.filter(isGone).forEach(release);
-    setItems((all) => all.filter((item) => !isGone(item)));
-  };
+  const removeAll = (ids: readonly string[]) =>
+    edit((all) => all.filter(({ id }) => !ids.includes(id)));
 
   return {
     items,
+    previews: previews.current,
     notice,
     saving: items.some(({ status }) => status === "saving"),
     ready: items.flatMap(({ kind, name, status, location }) =>
@@ -101,21 +120,28 @@ export function useAttachments(target: AttachTarget | undefined): AttachmentTray
           refusals.push(refusal ?? "");
           return [];
         }
-        return [{ file, item: newAttachment(file, kind) }];
+        const { name, size } = file;
+        const item = { id: crypto.randomUUID(), kind, name, size, status: "saving" } as const;
+        const preview = kind === "image" ? previewOf(file) : undefined;
+        if (preview) previews.current.set(item.id, preview);
+        underway.add(item.id);
+        return [{ file, item }];
       });
       setNotice(refusals.join(" ") || undefined);
-      setItems((all) => [...all, ...added.map(({ item }) => item)]);
+      edit((all) => [...all, ...added.map(({ item }) => item)]);
       for (const { file, item } of added) void save(item, file, target);
     },
-    remove: (id) => removeAll((item) => item.id === id),
-    putBack: (saved) =>
-      setItems((all) => [...saved.map((item) => ({ ...item, previewUrl: undefined })), ...all]),
+    remove: (id) => removeAll([id]),
     removeSent(sent) {
-      const ids = new Set(sent.map(({ id }) => id));
-      removeAll((item) => ids.has(item.id));
+      removeAll(sent.map(({ id }) => id));
       setNotice(undefined);
     },
   };
+}
+
+function itemsIn(kept: string): ComposerAttachment[] {
+  const items: ComposerAttachment[] = kept ? JSON.parse(kept) : [];
+  return items.filter(({ id, status }) => status !== "saving" || underway.has(id));
 }
 
 function named(file: File, pastedImages: { current: number }): File {
@@ -124,20 +150,10 @@ function named(file: File, pastedImages: { current: number }): File {
   return new File([file], pastedName(file, pastedImages.current), { type: file.type });
 }
 
-function newAttachment(file: File, kind: AttachmentKind): ComposerAttachment {
-  const { name, size } = file;
-  const previewUrl = kind === "image" ? previewOf(file) : undefined;
-  return { id: nextId(), kind, name, size, status: "saving", previewUrl };
-}
-
 function previewOf(file: File): string | undefined {
   try {
     return URL.createObjectURL(file);
   } catch {
     return undefined;
   }
-}
-
-function release({ previewUrl }: ComposerAttachment): void {
-  if (previewUrl) URL.revokeObjectURL(previewUrl);
 }

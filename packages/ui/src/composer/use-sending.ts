@@ -29,8 +29,6 @@ const MAY_HAVE_ARRIVED =
 export const isUnderWay = (place: string) => underway.has(place);
 
 interface SendingEnds {
-  /** Somebody has come back to a message that has not arrived: its text is in the draft, the rest is here. */
-  onReturn?: (sent: Sent) => void;
   /** Not told of an answer of "refused": the host says why, and the message stays. */
   onSent: (sent: Sent) => void;
   /** May answer true once the field is gone: somebody was told elsewhere. */
@@ -43,7 +41,7 @@ interface SendingEnds {
  */
 export function useSending(
   place: string | undefined,
-  { onReturn, onSent, onRefused }: SendingEnds,
+  { onSent, onRefused }: SendingEnds,
   now: () => number = Date.now,
 ) {
   const [isSending, setSending] = useState(false);
@@ -83,10 +81,8 @@ export function useSending(
   const followLast = useEffectEvent((from: string | undefined) => {
     if (from === undefined) return;
     const message = underway.get(from);
-    if (message) {
-      onReturn?.(message.sent);
-      void follow(message);
-    } else if (readDraft(markOf(from), now())) void followOtherPage(from);
+    if (message) void follow(message);
+    else if (readDraft(markOf(from), now())) void followOtherPage(from);
   });
   useEffect(() => followLast(place), [place]);
 

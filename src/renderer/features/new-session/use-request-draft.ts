@@ -1,4 +1,5 @@
 import { readDraft, withoutSent, writeDraft } from "@quillmere/ui/composer/drafts.ts";
+import { filesPlace } from "@quillmere/ui/composer/use-attachments.ts";
 import { useDraft } from "@quillmere/ui/composer/use-draft.ts";
 import { isUnderWay } from "@quillmere/ui/composer/use-sending.ts";
 import type { NewSessionInitial } from "@quillmere/ui/new-session/choices.ts";
@@ -21,7 +22,8 @@ export function useRequestDraft(
   const [kept, keep] = useDraft(place);
   const forget = useEffectEvent(() => {
     // A start that nobody has answered yet may be refused.
-    if (isClosed() && !isUnderWay(place)) writeDraft(place, "", now());
+    if (!isClosed() || isUnderWay(place)) return;
+    for (const kind of [place, filesPlace(place)]) writeDraft(kind, "", now());
   });
   useEffect(() => () => forget(), []);
   const { prompt, repository, issue } = request ?? {};
