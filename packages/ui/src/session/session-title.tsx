@@ -87,7 +87,7 @@ export function SessionTitle(props: SessionTitleProps) {
             title="Rename (F2)"
             onClick={edit}
           >
-            <span>{shown.title}</span>
+            <span className={styles.words}>{shown.title}</span>
             <Spoken>, rename</Spoken>
             <Pencil size={12} aria-hidden />
           </PlainButton>
@@ -131,7 +131,7 @@ export function FixedTitle({ title }: { title: string }) {
   return (
     <div className={styles.title}>
       <h1 className={styles.name} title={title}>
-        <span>{title}</span>
+        <span className={styles.words}>{title}</span>
       </h1>
     </div>
   );
