@@ -244,6 +244,8 @@ test.concurrent("a Local team is made, renamed, invited to and joined from the t
     status: 1,
     stderr: expect.stringContaining("on the team already"),
   });
+  const late = await person.run(["team", "revoke", invitation?.id ?? ""]);
+  expect(late).toMatchObject({ status: 1, stderr: expect.stringContaining("may have joined") });
   const allowed = { watchers: [{ name: "Ben", right: "steer" }] };
   expect(await person.ask(...allowBen)).toMatchObject(allowed);
 });

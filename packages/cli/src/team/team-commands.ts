@@ -14,6 +14,7 @@ import { refreshWorkspaceList } from "../hosted/workspace-list.ts";
 
 const NOT_WAITING =
   "That invitation does not wait for you any more. If you accepted it on another computer, you are on the team already.";
+const NOT_OPEN = "That invitation is no longer open. Whoever had it may have joined.";
 const ROLES = { created: "org:admin", chosen: "org:member" } as const;
 
 interface Team {
@@ -93,7 +94,11 @@ export const revokeInvitation: Command = async (surroundings) => {
   const { hosted, team, rest } = openTeam(surroundings);
   const form = { verb: "team revoke", values: ["an invitation"] };
   const [id = ""] = readArguments(rest, form).values;
-  await asked(hosted.client(team.orgId).mutate("workspace.revokeInvitation", { id }));
+  const client = hosted.client(team.orgId);
+  const { invitations: open } = await asked(client.query("workspace.members"));
+  // The service withdraws what is gone without a word. Who may not see the list reads its refusal.
+  if (open && !open.some((invitation) => invitation.id === id)) throw new Error(NOT_OPEN);
+  await asked(client.mutate("workspace.revokeInvitation", { id }));
   await noteMembers(team.orgId, surroundings);
   answer(surroundings, {}, ["Withdrew the invitation."]);
 };
