@@ -11,7 +11,6 @@ export const LIST_KEYS: readonly ShortcutRow[] = [
   { keys: "J / K", label: "Move focus" },
   { keys: "↩", label: "Open" },
   { keys: "⌘↩", label: "Open in new tab" },
-  { keys: "Space", label: "Show or hide the peek pane" },
   { keys: "X", label: "Select" },
   { keys: "1, 2, 3 then ↩", label: "Answer a permission prompt" },
   { keys: "Esc", label: "Close, leave the field, or clear the selection" },

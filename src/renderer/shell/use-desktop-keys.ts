@@ -1,3 +1,4 @@
+import { focusAnswer } from "@quillmere/ui/keyboard/answer-keys.ts";
 import { dispatchShellCommand } from "@quillmere/ui/keyboard/shell-command.ts";
 import { platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { holdLetters } from "@quillmere/ui/keyboard/type-ahead.ts";
@@ -33,7 +34,7 @@ export function useDesktopKeys(system: string): void {
     if (event.key === "Escape") return void escapeLeavesField(event);
     if (event.defaultPrevented || isComposing(event) || writesCharacter(event, platform)) return;
     const meaning = meaningOf(event, platform, tabs?.state.tabs ?? []);
-    if (!meaning) return;
+    if (!meaning) return focusAnswer(event);
     event.preventDefault();
     if ("tab" in meaning) return tabs?.activate(meaning.tab.id);
     if (TO_WRITE.has(meaning.action)) holdLetters();

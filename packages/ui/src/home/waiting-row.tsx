@@ -6,6 +6,7 @@ import { useAimedPress } from "../controls/use-aimed-press.ts";
 import { AskDetail } from "../conversation/rows/ask-detail.tsx";
 import { spokenAsk } from "../conversation/rows/folded-detail.ts";
 import { useSend } from "../conversation/steering/use-send.ts";
+import { IS_ANSWER } from "../keyboard/answer-keys.ts";
 import { AgentGlyph } from "../marks/agent.tsx";
 import { rowStateSentence } from "../session-state/row-words.ts";
 import type { WaitingRow } from "./home-model.ts";
@@ -115,7 +116,7 @@ function Option({ option: { label, kind }, asked, disabled, onChoose }: OptionPr
   const Button = kind === "deny" ? QuietButton : SecondaryButton;
   const press = useAimedPress(onChoose);
   return (
-    <Button size="small" aria-description={asked} disabled={disabled} {...press}>
+    <Button size="small" aria-description={asked} disabled={disabled} {...IS_ANSWER} {...press}>
       {label}
     </Button>
   );

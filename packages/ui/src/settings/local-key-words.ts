@@ -38,6 +38,9 @@ export function keyStorageSentence(platform: string): string {
   return `The key stays on ${place}. Quillmere shows only its last four characters.`;
 }
 
+export const OWN_MODEL =
+  "To use a model that runs on this computer instead, set QUILLMERE_MODEL_URL where Quillmere starts to the address of its OpenAI-compatible server, and QUILLMERE_MODEL_NAME to the model's name.";
+
 /** Small amounts have a third digit, so that they do not all read "$0.00". */
 const spendUsd = (usd: number): string => `$${usd.toFixed(usd > 0 && usd < 0.1 ? 3 : 2)}`;
 

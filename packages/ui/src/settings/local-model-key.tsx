@@ -13,6 +13,7 @@ import {
   LOCAL_PROVIDERS,
   localKeyLine,
   localKeySourceLine,
+  OWN_MODEL,
   providerLabel,
 } from "./local-key-words.ts";
 import { MemorySpendRow, type SetLimit } from "./memory-spend.tsx";
@@ -106,6 +107,7 @@ export function LocalModelKeyForm(props: LocalModelKeySectionProps) {
           </PrimaryButton>
         </div>
         <p>{keyStorageSentence(platform)}</p>
+        <p>{OWN_MODEL}</p>
         {news && <Note tone={news.tone}>{news.words}</Note>}
       </div>
       {spend?.billed && <MemorySpendRow spend={spend} model={model} onSetLimit={onSetLimit} />}

@@ -7,17 +7,21 @@ import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { useDesktopOpenEntries } from "../../lib/open-entries.ts";
-import { useApi, useNavigate } from "../../shell/shell-context.ts";
+import { useApi, useNavigate, useShell } from "../../shell/shell-context.ts";
 
 const NONE: never[] = [];
-const NO_VIEWS =
-  "No saved views yet. Filter Issues the way you want it, then save it as a view from the view bar.";
+const NO_VIEWS = {
+  hosted:
+    "No saved views yet. Filter Issues the way you want it, then save it as a view from the view bar.",
+  local: "Local has no saved views. They belong to hosted workspaces.",
+};
 
 /** Every saved view that the reader may open. */
 export default function ViewsScreen() {
   const api = useApi();
   const navigate = useNavigate();
   const openEntries = useDesktopOpenEntries();
+  const { backend } = useShell();
   const views = useScreenData(async () => orderViews(await api.query("views.list", {})), "views");
   const { focusedId } = useListKeys(
     (views.data ?? NONE).map(({ id }) => id),
@@ -46,7 +50,7 @@ export default function ViewsScreen() {
           length > 0
             ? undefined
             : {
-                sentence: NO_VIEWS,
+                sentence: NO_VIEWS[backend],
                 action: { label: "Open Issues", onClick: () => navigate({ kind: "issues" }) },
               }
         }

@@ -3,6 +3,7 @@ import { ShieldQuestionMark } from "lucide-react";
 import { useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../controls/button.tsx";
 import { useAimedPress } from "../../controls/use-aimed-press.ts";
+import { IS_ANSWER } from "../../keyboard/answer-keys.ts";
 import type { PermissionItem } from "../fold/item.ts";
 import { useSend } from "../steering/use-send.ts";
 import styles from "./ask-card.module.css";
@@ -93,7 +94,13 @@ function Option({ option, asked, disabled, isSending, onChoose }: OptionProps) {
   const Button = option.kind === "allow_once" ? PrimaryButton : SecondaryButton;
   const press = useAimedPress(onChoose);
   return (
-    <Button aria-description={asked} disabled={disabled} aria-busy={isSending} {...press}>
+    <Button
+      aria-description={asked}
+      disabled={disabled}
+      aria-busy={isSending}
+      {...IS_ANSWER}
+      {...press}
+    >
       {option.label}
     </Button>
   );
