@@ -10,8 +10,10 @@ import {
 } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { replaceFile } from "@quillmere/computer/files/atomic-replace.ts";
 import { readText } from "@quillmere/computer/files/shared-file.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { excludeFromGit, includeInGit } from "./git/git-exclude.ts";
 import { isRecord, type Json, parsed, recordOf, recordsOf } from "./harness/json.ts";
@@ -49,6 +51,12 @@ interface SettingsFile {
   text: string | undefined;
   settings: Json;
   before: SettingsBefore | undefined;
+}
+
+/** A link that is committed comes from others, and may lead to any file of the person. */
+export async function hasCommittedLink(checkout: string, env: Environment): Promise<boolean> {
+  const known = await gitText({ folder: checkout, env }, "ls-files", "--stage", "--", ".claude");
+  return /^120000 .*\t\.claude(?:\/settings\.local\.json)?$/m.test(known ?? "");
 }
 
 /**

@@ -7,7 +7,7 @@ import {
 import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import type { BackendKind } from "@quillmere/api-client/local-device.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
-import { addClaudeHooks, quoted } from "@quillmere/capture/claude-settings.ts";
+import { addClaudeHooks, hasCommittedLink, quoted } from "@quillmere/capture/claude-settings.ts";
 import { quillmereFolder } from "@quillmere/computer/environment.ts";
 import { pathWithin } from "@quillmere/computer/files/path-within.ts";
 import { checkoutsOf } from "@quillmere/computer/git/worktrees.ts";
@@ -62,10 +62,17 @@ export async function enableRepository(
   const captureFolder = join(localPaths(env).dir, "capture");
   // Runs work in worktrees of ours, and are heard without hooks.
   const checkouts = checkoutsOf(root).filter((one) => !pathWithin(quillmereFolder(env), one));
-  const lines = checkouts.flatMap((checkout) => {
+  const lines: string[] = [];
+  for (const checkout of checkouts) {
+    if (await hasCommittedLink(checkout, env)) {
+      lines.push(
+        `${checkout} brings its settings for Claude Code as a link, which was left alone.`,
+      );
+      continue;
+    }
     const hooks = addClaudeHooks({ checkout, captureFolder }, tool);
-    return hooks.ok ? [] : hooks.message;
-  });
+    if (!hooks.ok) lines.push(hooks.message);
+  }
   await restoreConsent(root, env, now).catch((error) => {
     lines.push(`Agents that run in ${root} now take no messages yet: ${failureSentence(error)}`);
   });
