@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { createWriteStream } from "node:fs";
 import { chmod, rm } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
+import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { createGunzip } from "node:zlib";
 import { renameOver } from "@quillmere/computer/files/atomic-replace.ts";
 import { z } from "zod";
@@ -10,6 +11,7 @@ import { fileInTar } from "./tar.ts";
 
 /** The registry's short form of all that it knows of a package. */
 const SHORT_FORM = "application/vnd.npm.install-v1+json";
+const OTHER_PACKAGE = "What the registry sent is not the package that it should be.";
 const KnownPackage = z.object({
   versions: z.record(z.string(), z.object({ dist: z.object({ tarball: z.url() }) })),
 });
@@ -22,6 +24,8 @@ export interface PackedProgram {
   sha512: string;
   /** Its path in the package. */
   file: string;
+  /** That it may take on the disk. */
+  mostBytes: number;
 }
 
 export interface Fetching {
@@ -35,6 +39,21 @@ export interface Fetching {
  * when the package is, to the bit, the one that we know.
  */
 export async function fetchProgram(
+  packed: PackedProgram,
+  target: string,
+  registry: Registry,
+  fetching: Fetching,
+): Promise<void> {
+  const usual = getCACertificates("default");
+  setDefaultCACertificates(usual.concat(registry.certificates ?? []));
+  try {
+    await fetchChecked(packed, target, registry, fetching);
+  } finally {
+    setDefaultCACertificates(usual);
+  }
+}
+
+async function fetchChecked(
   packed: PackedProgram,
   target: string,
   registry: Registry,
@@ -52,19 +71,27 @@ export async function fetchProgram(
       yield piece;
     }
   }
+  let written = 0;
+  async function* limited(pieces: AsyncIterable<Buffer>) {
+    for await (const piece of pieces) {
+      written += piece.length;
+      if (written > packed.mostBytes) throw new Error(OTHER_PACKAGE);
+      yield piece;
+    }
+  }
   const part = `${target}.part`;
   try {
     await pipeline(
       body,
       measured,
       createGunzip(),
-      (archive) => fileInTar(archive, packed.file),
+      (archive) => limited(fileInTar(archive, packed.file)),
       // On disk before it gets its name: a power cut leaves no half of it there.
       createWriteStream(part, { mode: 0o600, flush: true }),
       { signal },
     );
     if (hash.digest("base64") !== packed.sha512) {
-      throw new Error("What the registry sent is not the package that it should be.");
+      throw new Error(OTHER_PACKAGE);
     }
     await chmod(part, 0o700);
     renameOver(part, target);

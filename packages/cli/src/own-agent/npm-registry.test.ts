@@ -25,11 +25,21 @@ test.each([
     authorization: "Bearer made-up",
   },
   {
+    own: `${harbor}\ncafile=~/node/ours.pem`,
+    url: "https://npm.harbor.example/all/",
+    certificates: "Ours",
+  },
+  {
     own: `${harbor}\n//other.example/:_authToken=made-up`,
     url: "https://npm.harbor.example/all/",
   },
 ])("$own, $everybodys and $env lead to $url", ({ own = "", everybodys = "", env, ...expected }) => {
-  const files = { ".npmrc": own, "node/bin/npm": "", "node/etc/npmrc": everybodys };
+  const files = {
+    ".npmrc": own,
+    "node/bin/npm": "",
+    "node/etc/npmrc": everybodys,
+    "node/ours.pem": "Ours",
+  };
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(dirname(join(HOME, name)), { recursive: true });
     writeFileSync(join(HOME, name), text, { mode: 0o755 });

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { BUILD_SETTINGS } from "@quillmere/api-client/build-settings.ts";
 import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
+import { readText } from "@quillmere/computer/files/shared-file.ts";
 import { findProgram } from "@quillmere/computer/programs/find-program.ts";
 
 /** `key = value`; lines that begin with ";" or "#" are comments. */
@@ -12,6 +13,8 @@ export interface Registry {
   url: string;
   /** What it is told in the header of this name. Never log it. */
   authorization?: string;
+  /** Whom to trust besides: a company's network may sign all connections itself. */
+  certificates?: string;
 }
 
 /** Where a maker's packages come from, as npm was told on this computer, even if it is not there. */
@@ -25,7 +28,9 @@ export function npmRegistry(scope: string, env: Environment, platform: NodeJS.Pl
   if (!address)
     throw new Error("No registry of packages is known here. Name one in the file .npmrc.");
   const url = address.replace(/\/*$/, "/");
-  return { url, authorization: authorizationFor(url, settings) };
+  const file = env.npm_config_cafile || settings.get("cafile");
+  const certificates = file && readText(file.replace(/^~(?=\/)/, homeFolder(env)));
+  return { url, authorization: authorizationFor(url, settings), certificates };
 }
 
 /** Beside npm itself. Its person's own file comes after it, and holds more. */
