@@ -10,22 +10,33 @@ const TEXT = 1;
 const VALUE_BYTES: Record<number, number> = { 0: 4, 2: 8 };
 const HEADER_BYTES = 12;
 
-/** Tells the name of the desktop's theme, such as "Adwaita-dark", now and after each change. */
+/**
+ * Tells the name of the desktop's theme, such as "Adwaita-dark", now and after each change. The program that
+ * holds the settings may start later than we, or again.
+ */
 export async function followThemeName(
   server: XServer,
   onName: (name: string) => void,
 ): Promise<void> {
-  const holder = await server.ownerOf(HOLDER);
-  if (holder === 0) return;
+  const holdersName = await server.atom(HOLDER);
+  let holder = 0;
   const read = async () => {
     const name = textSetting(await server.bytes(holder, SETTINGS), THEME_NAME);
     if (name !== undefined) onName(name);
   };
-  server.watch(holder);
-  server.onEvent(({ name, wid }) => {
-    if (name === "PropertyNotify" && wid === holder) read().catch(() => {}); // after a logout
+  const meet = async () => {
+    holder = await server.ownerOf(HOLDER);
+    if (holder === 0) return;
+    server.watch(holder);
+    await read();
+  };
+  server.onEvent(({ name, wid, data }) => {
+    const isNewHolder = name === "ClientMessage" && data?.[1] === holdersName;
+    if (isNewHolder)
+      meet().catch(() => {}); // it may have gone again
+    else if (name === "PropertyNotify" && wid === holder) read().catch(() => {}); // after a logout
   });
-  await read();
+  await meet();
 }
 
 /** The settings stand one after another, each part filled up to four bytes. */

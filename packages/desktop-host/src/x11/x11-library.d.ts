@@ -16,6 +16,8 @@ declare module "x11" {
     width?: number;
     height?: number;
     overrideRedirect?: boolean | number;
+    /** `ClientMessage`: what a program says with it. */
+    data?: number[];
   }
 
   export interface WindowAttributes {
@@ -74,6 +76,7 @@ declare module "x11" {
       wid: number,
       reply: Reply<{ rootX: number; rootY: number; keyMask: number }>,
     ): void;
+    SetSelectionOwner(wid: number, selection: number): void;
     GetSelectionOwner(selection: number, reply: Reply<number>): void;
     GetProperty(
       remove: number,

@@ -69,6 +69,7 @@ export class XServer {
     });
     client.MapWindow(this.shelter);
     client.on("event", (event) => this.#listeners.tell(event));
+    this.watchNewWindows(false);
     this.ended = new Promise((resolve) => {
       // It has no "end" when the server dies with requests that it has not read.
       client.stream.on("close", () => this.#isClosed || resolve());
@@ -84,10 +85,13 @@ export class XServer {
     return answer<void>((reply) => this.#client.sync((error) => reply(error, undefined)));
   }
 
-  /** New top-level windows are told as `CreateNotify`. */
+  /**
+   * New top-level windows are told as `CreateNotify`. Always told, as `ClientMessage`: a program that now does
+   * something for all others.
+   */
   watchNewWindows(on: boolean): void {
-    const eventMask = on ? this.#library.eventMask.SubstructureNotify : 0;
-    this.#client.ChangeWindowAttributes(this.#root, { eventMask });
+    const { StructureNotify, SubstructureNotify } = this.#library.eventMask;
+    this.change(this.#root, { eventMask: StructureNotify | (on ? SubstructureNotify : 0) });
   }
 
   /** The window's place, focus and properties are told from now on. */
