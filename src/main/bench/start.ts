@@ -11,7 +11,7 @@ export const name = `start to the first painted window${screen ? " on a screen" 
  * More than half of the start is what an empty window takes too. The least app of this shape, Node with
  * the browser and one empty page, takes 1.05 times that, and 1.12 without a screen.
  */
-export const goal = screen ? 1.45 : 1.9;
+export const goal = screen ? 1.4 : 1.9;
 
 await runOnce(process, screen);
 
