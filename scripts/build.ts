@@ -2,6 +2,7 @@ import { existsSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } 
 import path from "node:path";
 import { renameOver } from "@quillmere/computer/files/atomic-replace.ts";
 import { alone } from "./alone.mjs";
+import { licencesOf } from "./licences.ts";
 
 const root = path.resolve(import.meta.dirname, "..");
 const dist = path.join(root, "dist");
@@ -14,6 +15,7 @@ const sources = [
   "src",
   "packages",
   "scripts/build.ts",
+  "scripts/licences.ts",
   "scripts/narrow-scripts.ts",
   "scripts/package-registry.ts",
   "vite.config.ts",
@@ -67,6 +69,8 @@ async function build({ stamp, parts }: Work): Promise<void> {
   // The programs that we start next must not take it over.
   if (mode === undefined) delete process.env.NODE_ENV;
   else process.env.NODE_ENV = mode;
+  const licences = licencesOf(root, path.join(root, "packages/cli"));
+  writeFileSync(path.join(dist, "licences.txt"), licences);
   writeFileSync(stamp, "");
   utimesSync(stamp, startedAt, startedAt);
 }
