@@ -8,7 +8,6 @@ interface Case {
   command: string;
   prints?: string;
   file: string;
-  lines?: string[];
   own: string[];
 }
 
@@ -54,7 +53,6 @@ const CASES: Case[] = [
   { command: "sed -i s/low/highest/ tides.txt", file: "old/tides.txt", own: [] },
   { command: "node tides.js > data/tides.json", file: "data/tides.json", own: both },
   { command: "node tides.js > data/tides.json", file: "tides.js", own: [] },
-  { command: "git apply <<E\n--- a/a.js\n+++ b/a.js\nE", file: "a.js", own: both },
   { command: "git show theirs:tides.txt > tides.txt", file: "tides.txt", own: [] },
   {
     command: "python3 - <<'EOF'\np = 'src/a.py'\ns = open(p).read()\nopen(p, 'w').write(s)\nEOF",
@@ -77,8 +75,6 @@ const CASES: Case[] = [
   { command: "esbuild src/main.ts --outfile=lib/main.js", file: "src/main.ts", own: [] },
   { command: "esbuild src/main.ts --outfile=lib/main.js", file: "lib/main.js", own: both },
   { command: "npm run format", file: "src/main.ts", own: [] },
-  { command: "npm run format", file: "src/main.ts", lines: [""], own: [""] },
-  { command: "npm run build", file: "src/main.ts", lines: [""], own: [] },
   { command: "make -C src", file: "src/main.ts", own: [] },
   { command: "CI=1 pnpm add boats", file: "package.json", own: [BOATS] },
   { command: "npm install", file: "package-lock.json", own: both },
@@ -95,13 +91,13 @@ const CASES: Case[] = [
   },
 ];
 
-test.each(CASES)("$command writes $own of $file", ({ command, prints = "", file, ...one }) => {
+test.each(CASES)("$command writes $own of $file", ({ command, prints = "", file, own }) => {
   const linesOf = linesOfCall({ tool: "Bash", input: { command }, output: prints });
   const written = linesOf(
     { path: `${ROOT}/${file}`, root: ROOT, starts: [ROOT], old: "low" },
-    one.lines ?? both,
+    both,
   );
-  expect(written).toEqual(one.own);
+  expect(written).toEqual(own);
 });
 
 test.each([

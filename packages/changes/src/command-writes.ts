@@ -6,6 +6,13 @@ import { scriptWrites, tellsOfWriting } from "./script-writes.ts";
 import { workingCommandText } from "./shell-command.ts";
 import { shellLines } from "./shell-writes.ts";
 
+/*
+ * A person often commits what an agent wrote, and `why` then asks which lines are the agent's. For files
+ * that a command changed, this tells it by the command's words, as a reader would. After
+ * `sed -i s/low/high/ tides.txt` the lines with "high" are the agent's, and not what the person typed into
+ * the same file meanwhile.
+ */
+
 /** A call that ended, and what it printed. */
 export interface EndedCall {
   tool: string;
@@ -37,7 +44,6 @@ const COPIES = /^(?:cp|copy-item)$/i;
 const EDITS_IN_PLACE = /\b(?:sed|perl|ruby) [^\n;&|]{0,100}?-(?:\w*i|-in-place)/;
 /** A command in a loop or behind `xargs` is told its files by another one. */
 const IS_HANDED_FILES = /\b(?:do|find|xargs)\b/;
-const FORMATS = /^(?:biome|black|isort|ruff|[\w:./-]*(?:fix|fmt|format|lint|prettier)[\w:-]*)$/;
 
 const PACKAGERS = /^(?:bun|bundle|cargo|composer|go|npm|pnpm|poetry|uv|yarn)$/;
 const CHANGES_PACKAGES =
@@ -109,7 +115,6 @@ function linesOfProgram(
   isGiven: (word: string) => boolean,
 ): readonly string[] {
   const has = (kind: RegExp) => words.some((word) => kind.test(word));
-  const formatted = lines.filter((line) => line === "");
   if (has(PACKAGERS) && has(CHANGES_PACKAGES)) {
     if (LOCKS.test(path)) return lines;
     return MANIFESTS.test(path) ? linesWith(words, lines) : [];
@@ -119,16 +124,13 @@ function linesOfProgram(
     const places = has(COPIES) ? words.filter((word) => !word.startsWith("-")).slice(-1) : words;
     if (!places.some(isGiven)) return [];
     // Somebody else may have written what stood elsewhere before.
-    return previousPath ? formatted : lines;
+    return previousPath ? [] : lines;
   }
-  const isEdit = EDITS_IN_PLACE.test(words.join(" "));
-  const given = isEdit ? words.filter(isGiven) : [];
-  if (given.length > 0) {
-    const alike = linesWith(words, lines);
-    const isNamed = given.some((word) => word.endsWith(pathBaseName(path) ?? path));
-    return alike.length === 0 && isNamed ? lines : alike;
-  }
-  return (isEdit || has(FORMATS)) && formatted.length === lines.length ? lines : [];
+  const given = EDITS_IN_PLACE.test(words.join(" ")) ? words.filter(isGiven) : [];
+  if (given.length === 0) return [];
+  const alike = linesWith(words, lines);
+  const isNamed = given.some((word) => word.endsWith(pathBaseName(path) ?? path));
+  return alike.length === 0 && isNamed ? lines : alike;
 }
 
 /** Lines that hold a word of a command, such as one that it puts in the place of another. */

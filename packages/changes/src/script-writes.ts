@@ -1,6 +1,12 @@
 import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { namesFile, type PlacedFile } from "./named-paths.ts";
 
+/*
+ * Commands hand their work to scripts in any language. This tells whether a text writes a file that it
+ * names, by the few forms in which languages say so, or whether a program's output says that it did.
+ * `open("tides.txt", "w")` writes the file, and `open("tides.txt")` does not.
+ */
+
 /** Stands for the file in a text that names it. */
 const FILE = "\0";
 /** The folders before a name, if any. */
@@ -20,8 +26,6 @@ const SAYS_IT_WROTE = new RegExp(
 );
 /** What git has already is somebody's work, wherever it is written to. */
 const BRINGS = /(?<!\S)git (?:cat-file|show)(?!\S)[^;&|\n]*/g;
-/** A patch of git names its side first. */
-const PATCHED = /^\+\+\+ b\//gm;
 
 /** Whether a program's output tells that it wrote a file. */
 export function tellsOfWriting(output: string, file: PlacedFile): boolean {
@@ -43,7 +47,7 @@ export function scriptWrites(script: string, written: PlacedFile): boolean {
   // The file may stand within one more call, such as one that joins paths.
   const argument = `\\(\\s*(?:(?:new )?[\\w.]+\\((?:[^()\\n]*,)?\\s*)?${file}`;
   return [
-    `(?:(?<![=-])>|\\btee(?: -a)?|(?<!\\S)-[oO]|--?\\w{0,20}out[\\w-]{0,20}[= ]|\\+\\+\\+)\\s*["']?${file}`,
+    `(?:(?<![=-])>|\\btee(?: -a)?|(?<!\\S)-[oO]|--?\\w{0,20}out[\\w-]{0,20}[= ])\\s*["']?${file}`,
     `\\b${CMDLETS}["']?${file}`,
     `(?:write|append|output|save|dump)\\w{0,20}${argument}`,
     `\\bopen${argument}["'\`)]*,\\s*(?:mode=)?["'][wax]`,
@@ -53,7 +57,7 @@ export function scriptWrites(script: string, written: PlacedFile): boolean {
 
 /** The script with one sign in each place that names the file. */
 function withFile(whole: string, file: PlacedFile): string {
-  const text = whole.slice(0, MOST_CHARACTERS).replace(BRINGS, "").replace(PATCHED, "+++ ");
+  const text = whole.slice(0, MOST_CHARACTERS).replace(BRINGS, "");
   const name = pathBaseName(file.path) ?? file.path;
   const isFile = namesFile(text, file);
   const pieces = text.split(name);

@@ -5,6 +5,12 @@ import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { parseFields } from "@quillmere/changes/tool-input.ts";
 import type { ScriptRuns } from "@quillmere/schema/procedures/machine/commits.ts";
 
+/*
+ * A command may say nothing of the files that it writes, since a script of the repository does it. This
+ * reads that script as the commit has it, and those that it starts. `npm run generate` leads by way of
+ * package.json to scripts.sh, and `> boats.txt` stands there.
+ */
+
 /** A command starts a script, which starts another one. */
 const MOST_STEPS = 4;
 const MOST_SCRIPTS = 100;

@@ -395,6 +395,41 @@ const CASES: Case[] = [
     behind: { "boats.txt:1": ["one"], "notes.txt:1": [] },
   },
   {
+    what: "what an agent's commands wrote in many ways, while the person saved notes",
+    work: async (desk, one) => {
+      desk.write(".git/chart", "printf 'a chart of the coast' > chart.txt; echo Wrote chart.txt");
+      const commands = [
+        `node -e "const at = 'fleet.json'; fs.writeFileSync(at, '[12]')"`,
+        "sh .git/chart",
+        "npm pkg set description=harbour",
+        "git ls-files '*.txt' | xargs perl -pi -e 's/south 7/southern 7/'",
+        WAIT,
+      ];
+      const turn = one.turn(commands.flatMap(shell));
+      await vi.waitUntil(() => existsSync(join(desk.folder, ".git/waits")));
+      desk.write("notes.txt", "the harbour is closed in May\n");
+      desk.write(".git/goes", "");
+      await turn;
+      desk.commit("Harbour");
+    },
+    behind: {
+      "fleet.json:1": ["one"],
+      "chart.txt:1": ["one"],
+      "package.json:1": ["one"],
+      "depths.txt:2": ["one"],
+      "notes.txt:1": [],
+    },
+  },
+  {
+    what: "a colleague's text that an agent wrote to a file of another name",
+    work: async (desk, one) => {
+      colleague(desk, "seas.txt", BOATS);
+      await one.turn(shell("git show theirs:seas.txt > boats.txt"));
+      desk.commit("Boats");
+    },
+    behind: { "boats.txt:1": [] },
+  },
+  {
     what: "what an agent wrote by a script of its own, which is gone",
     work: async (desk, one) => {
       const script = edit(".git/fill", "printf 'boats of the north' > boats.txt\n");
