@@ -44,7 +44,7 @@ export function patchTextChanges(body: string): Record<string, PatchedFile> {
   const files = [...patchSections(body)].map(([path, { type, lines }]): [string, PatchedFile] => {
     if (type !== "add") return [path, { type }];
     const added = lines.filter((line) => line.startsWith("+")).map((line) => line.slice(1));
-    return [path, { type, content: added.join("\n") }];
+    return [path, { type, content: joined(added) }];
   });
   return Object.fromEntries(files);
 }
@@ -66,6 +66,11 @@ export function excerptHunks(lines: readonly string[]): Required<CapturedTexts>[
 function excerpt(hunk: { old: string[]; new: string[] }): Required<CapturedTexts> {
   let common = 0;
   while (hunk.old.at(-1 - common) === "" && hunk.new.at(-1 - common) === "") common += 1;
-  const text = (lines: string[]) => lines.slice(0, lines.length - common).join("\n");
+  const text = (lines: string[]) => joined(lines.slice(0, lines.length - common));
   return { old: text(hunk.old), new: text(hunk.new) };
+}
+
+/** An empty last line needs a line feed of its own: else nobody counts it. */
+function joined(lines: readonly string[]): string {
+  return lines.join("\n") + (lines.at(-1) === "" ? "\n" : "");
 }

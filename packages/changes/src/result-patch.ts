@@ -3,6 +3,9 @@ import { isConsistent } from "./change-hunks.ts";
 import { isUnrenderable } from "./renderable.ts";
 import { EDIT_TOOLS } from "./tool-names.ts";
 
+/** OpenCode's tool, too, says where it edited. */
+const PATCHED_TOOLS: ReadonlySet<string> = new Set([...EDIT_TOOLS, "edit"]);
+
 /** The changes of one call with the patch that its result brought, which tells where they stand. */
 export function withResultPatch(
   changes: readonly FileChange[],
@@ -21,7 +24,7 @@ export function withResultPatch(
 }
 
 function withPatch(change: FileChange, patch: readonly PatchHunk[]): FileChange {
-  if (!EDIT_TOOLS.has(change.toolName) || !isConsistent(patch)) return change;
+  if (!PATCHED_TOOLS.has(change.toolName) || !isConsistent(patch)) return change;
   if (isUnrenderable(patchText(patch))) return change;
   return { ...change, fidelity: "full", patch: [...patch] };
 }
