@@ -10,6 +10,9 @@ const HEAD_BYTES = 65_536;
 /** Newest files of one of Claude Code's folders that are asked for it. */
 const MAX_HEADS = 3;
 
+/** Of helpers and reviews. No text in a file can hold it: quotation marks are escaped there. */
+const STARTED_BY_CODEX = '"source":{"subagent":';
+
 /** How much agents worked in a folder. */
 export interface Work {
   sessions: number;
@@ -54,7 +57,8 @@ async function noteCodexFolders(home: string, now: number, found: Map<string, Wo
     for (const { file, modifiedAt } of await sessionFiles(
       path.join(home, ".codex", "sessions", ...day),
     )) {
-      const folder = workingFolder(await head(file));
+      const text = await head(file);
+      const folder = text.includes(STARTED_BY_CODEX) ? undefined : workingFolder(text);
       if (folder) note(found, folder, { sessions: 1, lastUsedAt: modifiedAt ?? moment });
     }
   }
