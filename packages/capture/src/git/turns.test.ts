@@ -73,6 +73,7 @@ test("the end of a turn stays noted when its session's file is first read at tha
     positions,
     repositories: new Repositories({ env, roots: () => [folder] }),
     beingRead: new Set(),
+    foreign: new Set(),
     holds: () => true,
     isLaunched: () => false,
     now: () => computer.now,
