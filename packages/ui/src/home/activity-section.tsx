@@ -14,17 +14,20 @@ export interface ActivitySectionProps {
   rows: readonly Placed<SidebarSession>[];
   /** Of all, also those that are not shown. */
   count: number;
+  isCut?: boolean;
   empty: string;
 }
 
 /** Sessions that run, or that are done. */
 export function ActivitySection(props: ActivitySectionProps) {
-  const { title, rows, count, empty, sections, scope, now, onOpenSession, onSeeSessions } = props;
+  const { title, rows, count, isCut, empty, sections, scope, now, onOpenSession, onSeeSessions } =
+    props;
   const { needsYou: status } = sections;
   return (
     <Section
       title={title}
       count={status === "ready" ? count : undefined}
+      isCut={isCut}
       footer={count > MAX_SHOWN && <SeeAll place="Sessions" onClick={onSeeSessions} />}
     >
       {rows.length === 0 && (status === "loading" ? <Skeleton /> : <Empty>{empty}</Empty>)}

@@ -17,12 +17,14 @@ import type { AnswerWaiting } from "./waiting-row.tsx";
 
 export interface HomeListsProps
   extends Omit<NeedsYouSectionProps, "rows" | "onOpenAsk">,
-    Omit<ActivitySectionProps, "title" | "rows" | "count" | "empty">,
+    Omit<ActivitySectionProps, "title" | "rows" | "count" | "isCut" | "empty">,
     Omit<IssuesSectionProps, "rows" | "count"> {
   /** Some of it was not read yet. */
   isWaiting: boolean;
   running: readonly SidebarSession[];
   done: readonly SidebarSession[];
+  /** More may have stopped in the last day than `done` holds. */
+  isDoneCut: boolean;
   issues: readonly MyIssue[];
   /** Stands above everything. */
   banner?: ReactNode;
@@ -84,6 +86,7 @@ export function HomeLists(props: HomeListsProps) {
               title="Done"
               rows={done}
               count={props.done.length}
+              isCut={props.isDoneCut}
               empty="Nothing finished in the last day."
             />
             <IssuesSection {...props} rows={issues} count={props.issues.length} />

@@ -6,6 +6,7 @@ import { askRows } from "./asks.ts";
 import {
   briefsToWarm,
   doneSessions,
+  isDayCut,
   type MyIssue,
   myIssues,
   needsYouRows,
@@ -128,6 +129,9 @@ test("what runs and what stopped in the last day, of the reader or of everybody"
   expect(ids(doneSessions(sessions, "team", NOW))).toEqual([
     ...["theirs", "failed", "left open", "a day ago"],
   ]);
+  const [first, tooOld] = sessions;
+  expect(isDayCut(first ? [first] : [], NOW)).toBe(true);
+  expect(isDayCut(tooOld ? [tooOld] : [], NOW)).toBe(false);
   expect(ids(runningSessions(sessions, "mine"))).toEqual(["works"]);
   expect(ids(runningSessions(sessions, "team"))).toEqual(["works", "theirs works"]);
 });

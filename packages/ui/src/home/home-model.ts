@@ -88,10 +88,18 @@ export function runningSessions(sessions: readonly SidebarSession[], scope: Scop
 /** What stopped in the last day. */
 export function doneSessions(sessions: readonly SidebarSession[], scope: Scope, now: number) {
   const done = sessions.filter(
-    (session) => session.state !== "running" && now - Date.parse(movedAt(session)) <= DONE_MS,
+    (session) => session.state !== "running" && hasJustMoved(session, now),
   );
   return newestFirst(inScope(done, scope), movedAt);
 }
+
+/** Whether these sessions, which older ones follow, end before the last day does. */
+export function isDayCut(sessions: readonly SidebarSession[], now: number): boolean {
+  return sessions.every((session) => session.state === "running" || hasJustMoved(session, now));
+}
+
+const hasJustMoved = (session: SidebarSession, now: number) =>
+  now - Date.parse(movedAt(session)) <= DONE_MS;
 
 function inScope(sessions: readonly SidebarSession[], scope: Scope): readonly SidebarSession[] {
   return scope === "team" ? sessions : sessions.filter(({ mine }) => mine);

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
+import { countSoFar } from "../format/count-so-far.ts";
 import { SideReadRetry } from "../screen/side-read.tsx";
 import type { ReadStatus } from "./home-model.ts";
 import styles from "./section.module.css";
@@ -8,6 +9,8 @@ export interface SectionProps {
   title: string;
   /** Left out while it is not known. */
   count?: number;
+  /** There may be more. */
+  isCut?: boolean;
   /** What stands here waits for the reader. */
   waits?: boolean;
   footer?: ReactNode;
@@ -15,12 +18,19 @@ export interface SectionProps {
 }
 
 /** One list of Home under its heading. */
-export function Section({ title, count = 0, waits, footer, children }: SectionProps) {
+export function Section({
+  title,
+  count = 0,
+  isCut = false,
+  waits,
+  footer,
+  children,
+}: SectionProps) {
   return (
     <section aria-label={title} className={styles.section} data-tone={waits ? "wait" : undefined}>
       <h2 className={styles.title}>
         {title}
-        {count > 0 && <span className={styles.count}>{count}</span>}
+        {count > 0 && <span className={styles.count}>{countSoFar(count, isCut)}</span>}
       </h2>
       {children}
       {footer && <div className={styles.footer}>{footer}</div>}

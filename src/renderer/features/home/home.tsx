@@ -4,6 +4,7 @@ import { useNow } from "@quillmere/ui/format/time.tsx";
 import {
   briefsToWarm,
   doneSessions,
+  isDayCut,
   myIssues,
   needsYouRows,
   runningSessions,
@@ -47,7 +48,7 @@ export default function Home() {
   const now = useNow();
   const [scope, setScope] = useState<Scope>("mine");
 
-  const { sessions, status } = useSessions();
+  const { sessions, hasOlder, status } = useSessions();
   const { sessions: all, sources } = useTeamSessions(scope === "team");
   const { refresh: refreshSessions } = useSharedSessionsController();
   const { asks, status: asksStatus, reload: reloadAsks } = useAsks();
@@ -90,6 +91,7 @@ export default function Home() {
       needsYou={needsYou}
       running={runningSessions(all, scope)}
       done={doneSessions(all, scope, now)}
+      isDoneCut={hasOlder && isDayCut(sessions, now)}
       issues={mine}
       scope={scope}
       onScopeChange={setScope}
