@@ -1,6 +1,7 @@
 import type { GitHubRepositoryRow, GitHubStatus } from "@quillmere/schema/procedures/github.ts";
 import { joinNames } from "@quillmere/schema/words.ts";
 import { timeAgo } from "../format/time.tsx";
+import type { ConnectBanner } from "./connect-banner.tsx";
 
 export const DEFAULT_MEANS =
   "Wendrel uses it when nothing else says which repository work belongs to.";
@@ -61,4 +62,39 @@ function connectedBy({ via, connectedBy: person, connectedByLogin }: GitHubRepos
   if (via === "operator") return "Added by Quillmere for this environment";
   const who = `${ARRIVALS[via] ?? "Connected by"} ${person?.name ?? "Someone"}`;
   return connectedByLogin ? `${who} (${connectedByLogin} on GitHub)` : who;
+}
+
+/** Why the backend connected nothing, in words that say what to do next. */
+export const CONNECT_REFUSALS = {
+  not_configured: "GitHub is not set up for this Quillmere environment yet.",
+  pending_approval:
+    "Your request is with your GitHub organization's owners. Once one of them approves it, come back here and connect again.",
+  state_missing: "That GitHub link did not start here. Click Connect GitHub below to start again.",
+  state_invalid: "That GitHub link could not be read. Click Connect GitHub below to start again.",
+  state_expired: "That GitHub link expired. Click Connect GitHub below to start again.",
+  not_yours:
+    "That GitHub link was started by someone else. Click Connect GitHub below to start your own.",
+  no_authorization:
+    "GitHub did not confirm who you are. Click Connect GitHub below and approve the request on GitHub.",
+  installation_not_visible:
+    "Your GitHub account cannot see that installation, so nothing was connected. Ask an owner of the GitHub organization to connect it, or install the app on an account you manage.",
+  no_repositories:
+    "The app is installed, but it has no repositories you can reach. Add some on GitHub, using Manage on GitHub below.",
+  github_unreachable: "GitHub did not answer. Try again in a minute.",
+} as const;
+
+/** The query with which the web app comes back from GitHub. */
+export type ConnectParams = Readonly<Record<string, string | undefined>>;
+
+export function connectBanner({ github, reason }: ConnectParams): ConnectBanner | undefined {
+  if (github === "connected") {
+    const text = "GitHub is connected. The repositories below are ready for cloud sessions.";
+    return { tone: "ok", text };
+  }
+  if (github !== "error") return undefined;
+  const refusal = Object.entries(CONNECT_REFUSALS).find(([code]) => code === reason)?.[1];
+  return {
+    tone: "error",
+    text: refusal ?? "GitHub could not be connected. Try again in a minute.",
+  };
 }

@@ -13,5 +13,5 @@ export interface TrackerWrites {
   onDisconnect: (provider: string) => Promise<SettingsResult>;
   onMove: (dryRun: boolean) => Promise<SettingsResult<NativeMoveReport>>;
   /** A consent screen is the web app's. */
-  onOpenWeb: OpenWebFlow;
+  onOpenWeb?: OpenWebFlow;
 }

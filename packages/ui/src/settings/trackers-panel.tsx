@@ -1,4 +1,5 @@
 import type { TrackerEntry } from "@quillmere/schema/procedures/integrations.ts";
+import { type ConnectBanner, ConnectBannerLine } from "./connect-banner.tsx";
 import { ConnectedTracker } from "./tracker-card.tsx";
 import { ConnectWithConsent, ConnectWithKey } from "./tracker-connect.tsx";
 import type { TrackerWrites } from "./tracker-writes.ts";
@@ -6,11 +7,13 @@ import type { TrackerWrites } from "./tracker-writes.ts";
 export interface TrackersPanelProps extends TrackerWrites {
   entries: readonly TrackerEntry[];
   now: number;
+  /** Above the trackers. */
+  banner?: ConnectBanner;
 }
 
 /** The trackers that the workspace syncs from, and those that it could. */
-export function TrackersPanel({ entries, now, ...writes }: TrackersPanelProps) {
-  return entries.map((entry) => {
+export function TrackersPanel({ entries, now, banner, ...writes }: TrackersPanelProps) {
+  const cards = entries.map((entry) => {
     const { id, connected, connection, status, oauth } = entry;
     if (connected && connection && status) {
       return (
@@ -30,4 +33,10 @@ export function TrackersPanel({ entries, now, ...writes }: TrackersPanelProps) {
       <ConnectWithKey key={id} entry={entry} onConnect={writes.onConnect} />
     );
   });
+  return (
+    <>
+      {banner && <ConnectBannerLine {...banner} />}
+      {cards}
+    </>
+  );
 }

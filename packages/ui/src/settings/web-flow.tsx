@@ -9,12 +9,14 @@ export type OpenWebFlow = (path: string) => void;
 
 export interface WebFlowProps extends ButtonLinkProps {
   as: ComponentType<ButtonLinkProps>;
-  onOpenWeb: OpenWebFlow;
+  /** Without it the link leads to its own address. */
+  onOpenWeb?: OpenWebFlow;
 }
 
 /** A way into something that only the web app can do. What came of it shows at the next read. */
 export function WebFlow({ as: Link, onOpenWeb, ...link }: WebFlowProps) {
   const open = (event: MouseEvent) => {
+    if (!onOpenWeb) return;
     event.preventDefault();
     onOpenWeb(INTEGRATIONS_PAGE);
   };
