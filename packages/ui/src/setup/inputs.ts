@@ -117,12 +117,20 @@ export interface TeamKeyNews {
   lines: readonly { text: string; isWaiting: boolean }[];
 }
 
+/** Platforms that Local cannot run on, each with the sentence that says so. It runs on all today. */
+const WITHOUT_LOCAL = new Map<string, string>();
+
+export const localUnavailableOn = (platform: string): string | undefined =>
+  WITHOUT_LOCAL.get(platform);
+
 /** What the app around first run knows and can do. Each step takes its part of it. */
 export interface FirstRunInputs {
   backend: "local" | "hosted";
   /** Where this computer's sessions go now. */
   machineBackend?: "local" | "hosted";
   localAvailable: boolean;
+  /** Says that Local cannot run on this computer. */
+  localUnavailable?: string;
   /** A hosted service is configured. */
   hostedAvailable: boolean;
   /** The system's word for itself. */

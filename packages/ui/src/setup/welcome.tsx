@@ -14,6 +14,7 @@ export interface WelcomeProps
   extends Pick<
     FirstRunInputs,
     | "hostedAvailable"
+    | "localUnavailable"
     | "machineBackend"
     | "platform"
     | "telemetry"
@@ -27,6 +28,7 @@ export interface WelcomeProps
 /** Where the person's work is to live. */
 export function Welcome(props: WelcomeProps) {
   const { hostedAvailable, machineBackend, platform, telemetry, onLocal, onCloud } = props;
+  const { localUnavailable } = props;
   const [problem, setProblem] = useState<string>();
   const computer = computerWord(platform);
   const isMoving = machineBackend === "hosted";
@@ -45,12 +47,22 @@ export function Welcome(props: WelcomeProps) {
       <div className={styles.cards}>
         <section className={styles.card} aria-labelledby="setup-local-card">
           <h2 id="setup-local-card">
-            On this {computer} {!isMoving && <Badge>Recommended</Badge>}
+            On this {computer} {!isMoving && !localUnavailable && <Badge>Recommended</Badge>}
           </h2>
-          <CardFacts facts={localFacts(computer, machineBackend)} />
-          <PrimaryButton size="setup" testId="setup-use-local" onClick={() => void chooseLocal()}>
-            {isMoving ? `Move this ${computer} to Local` : `Use this ${computer}`}
-          </PrimaryButton>
+          {localUnavailable ? (
+            <p className={styles.unavailable}>{localUnavailable}</p>
+          ) : (
+            <>
+              <CardFacts facts={localFacts(computer, machineBackend)} />
+              <PrimaryButton
+                size="setup"
+                testId="setup-use-local"
+                onClick={() => void chooseLocal()}
+              >
+                {isMoving ? `Move this ${computer} to Local` : `Use this ${computer}`}
+              </PrimaryButton>
+            </>
+          )}
         </section>
         {hostedAvailable && (
           <section className={styles.card} aria-labelledby="setup-cloud-card">
@@ -62,6 +74,9 @@ export function Welcome(props: WelcomeProps) {
           </section>
         )}
       </div>
+      {localUnavailable && !hostedAvailable && (
+        <p className={styles.later}>This build has no workspace to connect to.</p>
+      )}
       {problem && (
         <div className={styles.problem}>
           <ProblemBox title="Quillmere could not switch just now.">{problem}</ProblemBox>
