@@ -1,4 +1,5 @@
 import { Edits, Panel } from "./changes.tsx";
+import { Connections } from "./connections.tsx";
 import { Buttons, Choices, Copying, Fields, Pills } from "./controls.tsx";
 import { Conversations } from "./conversation.tsx";
 import { Docs } from "./docs.tsx";
@@ -9,6 +10,7 @@ import { Layers } from "./layers.tsx";
 import { Cards, Lists } from "./lists.tsx";
 import { MarkdownDoc } from "./markdown-doc.tsx";
 import { Marks } from "./marks.tsx";
+import { Objects } from "./objects.tsx";
 import { OwnScreens } from "./own-screens.tsx";
 import { PlainSession, SessionRows } from "./plain-session.tsx";
 import { Frames, Headers, States } from "./screens.tsx";
@@ -37,6 +39,8 @@ const PARTS = {
   States,
   Cards,
   Settings,
+  Connections,
+  Objects,
   Setup,
   Edits,
   Copying,
