@@ -7,13 +7,16 @@ import {
   result,
 } from "@quillmere/ui/conversation/fold/test-inputs.ts";
 import { viewOf } from "@quillmere/ui/conversation/fold/view.ts";
+import { EditAnchorsContext } from "@quillmere/ui/conversation/rows/actions.ts";
 import { ConversationView } from "@quillmere/ui/conversation/thread/conversation-view.tsx";
 import { SessionTabsBar } from "@quillmere/ui/conversation/thread/session-tabs-bar.tsx";
+import type { EditAnchors } from "@quillmere/ui/diff/call-changes.ts";
 import { useNow } from "@quillmere/ui/format/time.tsx";
+import { ForkSessionButton } from "@quillmere/ui/session/fork-dialog.tsx";
 import { SessionHeader, type SessionHeaderProps } from "@quillmere/ui/session/session-header.tsx";
 import { WhyOpener } from "@quillmere/ui/why/why-opener.tsx";
 import { useState } from "react";
-import { Framed, Group } from "./group.tsx";
+import { Framed, Group, Row } from "./group.tsx";
 
 const ignore = () => undefined;
 const later = async () => undefined;
@@ -104,27 +107,56 @@ const THREAD = reduceConversation(emptyConversation("claude-code"), [
   agentSays(5, "Amounts are whole cents now, from the first line to the printed total."),
 ]);
 
+/** The first edit with the lines of the real file. */
+const ANCHORS: EditAnchors = new Map([
+  [
+    "totals",
+    {
+      path: `${FACTS.cwd}/src/totals.ts`,
+      kind: "modified",
+      fidelity: "full",
+      toolUseId: "totals",
+      toolName: "Edit",
+      patch: [
+        {
+          oldStart: 40,
+          oldLines: 1,
+          newStart: 40,
+          newLines: 1,
+          lines: ["-price: number;", "+cents: number;"],
+        },
+      ],
+    },
+  ],
+]);
+
 /** A session without a page around it, with its changes beside the thread. */
 export function PlainSession() {
   return (
     <Group title="A session without a page" wide>
-      <WhyOpener onOpen={ignore}>
-        <Framed>
-          <div style={{ height: 520 }}>
-            <ConversationView
-              view={viewOf(THREAD, true)}
-              sessionId="plain"
-              title="Move invoice totals to whole cents"
-              root={FACTS.cwd}
-              {...FACTS}
-              people={FACTS.people.slice(0, 1)}
-              onSend={later}
-              onStop={later}
-              onFork={later}
-            />
-          </div>
-        </Framed>
-      </WhyOpener>
+      <Row>
+        <ForkSessionButton onOpen={ignore} />
+        <ForkSessionButton variant="outline" onOpen={ignore} />
+      </Row>
+      <EditAnchorsContext value={ANCHORS}>
+        <WhyOpener onOpen={ignore}>
+          <Framed>
+            <div style={{ height: 520 }}>
+              <ConversationView
+                view={viewOf(THREAD, true)}
+                sessionId="plain"
+                title="Move invoice totals to whole cents"
+                root={FACTS.cwd}
+                {...FACTS}
+                people={FACTS.people.slice(0, 1)}
+                onSend={later}
+                onStop={later}
+                onFork={later}
+              />
+            </div>
+          </Framed>
+        </WhyOpener>
+      </EditAnchorsContext>
     </Group>
   );
 }

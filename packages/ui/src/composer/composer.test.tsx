@@ -1,11 +1,20 @@
 // @vitest-environment jsdom
 import { locks } from "node:worker_threads";
 import { slashMenuEntries } from "@quillmere/session-runtime/slash-menu.ts";
-import { act, cleanup, createEvent, fireEvent, render, screen } from "@testing-library/react";
+import {
+  act,
+  cleanup,
+  createEvent,
+  fireEvent,
+  render,
+  renderHook,
+  screen,
+} from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { Composer, type ComposerProps, type ComposerSendInput } from "./composer.tsx";
 import { readDraft, writeDraft } from "./drafts.ts";
-import type { AttachTarget } from "./use-attachments.ts";
+import { type AttachTarget, useAttachments } from "./use-attachments.ts";
+import { useDictation } from "./use-dictation.ts";
 
 afterEach(() => {
   cleanup();
@@ -51,6 +60,34 @@ test.each<[string, ComposerProps["submit"], object, number]>([
   type("Hello");
   await act(async () => void press("Enter", keys));
   expect(onSend).toHaveBeenCalledTimes(times);
+});
+
+test("where sent words stay, their draft goes", async () => {
+  const { field, type, press, view } = openComposer({ keepTextOnSend: true });
+  type("Every morning");
+  await act(async () => void press("Enter"));
+  expect(field.value).toBe("Every morning");
+  view.unmount();
+  expect(openComposer().field.value).toBe("");
+});
+
+test("what files or a dictation were refused for is told until it is dismissed", async () => {
+  const start = () => Promise.reject(new Error("There is no microphone."));
+  const { result } = renderHook(() => ({
+    tray: useAttachments(target),
+    dictation: useDictation({ description: "", start }, () => {}),
+  }));
+  const told = () => [result.current.tray.notice, result.current.dictation.error];
+  await act(async () => {
+    result.current.tray.add([new File([], "none.txt")]);
+    result.current.dictation.toggle();
+  });
+  expect(told()).toEqual(["none.txt is empty.", "There is no microphone."]);
+  act(() => {
+    result.current.tray.dismissNotice();
+    result.current.dictation.clearError();
+  });
+  expect(told()).toEqual([undefined, undefined]);
 });
 
 test("words and files that come while a message is on its way stay for the next one", async () => {

@@ -78,6 +78,8 @@ export interface ComposerProps {
   /** "tall": six lines, with the buttons below them. */
   size?: "compact" | "tall";
   submit?: "enter" | "mod+enter";
+  /** The words stay after they were sent; their draft goes. */
+  keepTextOnSend?: boolean;
   /** Why nothing can be sent for now. */
   sendBlocked?: string;
   sendLabel?: string;
@@ -101,7 +103,7 @@ export function Composer(props: ComposerProps) {
   const { disabledReason, sendBlocked, submit = "enter" } = props;
   const menuId = useId();
   const textarea = useRef<HTMLTextAreaElement>(null);
-  const [draft, writeDraft] = useDraft(value === undefined ? draftKey : undefined);
+  const [draft, writeDraft, forgetDraft] = useDraft(value === undefined ? draftKey : undefined);
   const text = value ?? draft;
   const latestText = useRef(text);
   latestText.current = text;
@@ -130,7 +132,8 @@ export function Composer(props: ComposerProps) {
 
   const sending = useSending(draftKey, {
     onSent: (sent) => {
-      setText(withoutSent(latestText.current, sent.text));
+      if (props.keepTextOnSend) forgetDraft();
+      else setText(withoutSent(latestText.current, sent.text));
       attachments.removeSent(sent.attachments ?? []);
     },
     onRefused: (failure) => setSendError(ipcSentence(failure, "Could not send. Try again.")),

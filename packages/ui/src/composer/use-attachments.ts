@@ -45,6 +45,7 @@ export interface AttachmentTrayState {
   remove(id: string): void;
   /** Takes away what has been sent. What was added since then stays. */
   removeSent(sent: readonly ComposerAttachment[]): void;
+  dismissNotice(): void;
 }
 
 const PASTED_IMAGE = /^image\.\w+$/;
@@ -136,6 +137,7 @@ export function useAttachments(
       removeAll(sent.map(({ id }) => id));
       setNotice(undefined);
     },
+    dismissNotice: () => setNotice(undefined),
   };
 }
 

@@ -26,6 +26,7 @@ export interface Dictation {
   error?: string;
   stop(): void;
   toggle(): void;
+  clearError(): void;
 }
 
 /** One dictation at a time. `onWords` gets what was said, bit by bit. */
@@ -80,6 +81,7 @@ export function useDictation(
     error,
     stop,
     toggle: () => (session.current ? stop() : void start()),
+    clearError: () => setError(undefined),
   };
 }
 

@@ -15,11 +15,13 @@ const shown = new Map<string, (edit: Edit) => void>();
  *
  * Once a wait is over, give a function: the text may have grown meanwhile, also in another field, of
  * someone who has left this one and come back.
+ *
+ * A text that is forgotten stays on show and outlives nothing, until it is changed again.
  */
 export function useDraft(
   key: string | undefined,
   now: () => number = Date.now,
-): [string, (edit: Edit) => void] {
+): [text: string, write: (edit: Edit) => void, forget: () => void] {
   const read = () => (key === undefined ? "" : readDraft(key, now()));
   const [draft, setDraft] = useState(() => ({ key, text: read() }));
   const pending = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -91,5 +93,10 @@ export function useDraft(
     if (take) take(edit);
     else writeDraft(key, edit(readDraft(key, now())), now());
   };
-  return [isOther ? "" : draft.text, writeLatest];
+  const forget = () => {
+    clearTimeout(pending.current);
+    pending.current = undefined;
+    if (key !== undefined) writeDraft(key, "", now());
+  };
+  return [isOther ? "" : draft.text, writeLatest, forget];
 }

@@ -1,7 +1,7 @@
 import { harnessForAgent } from "@quillmere/session-runtime/harnesses.ts";
 import { GitFork } from "lucide-react";
 import { useId, useState } from "react";
-import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
+import { PrimaryButton, QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { Select } from "../controls/select.tsx";
 import { useSend } from "../conversation/steering/use-send.ts";
 import { Dialog } from "../dialogs/dialog.tsx";
@@ -125,11 +125,23 @@ function forkWords(
   return `The fork starts in ${label}’s own CLI on this computer, on your own ${label} login. It begins with context rebuilt from the transcript ${span}: the task, the decisions, the files touched and the latest plan. That is reconstructed, not a byte-exact resume. The original session is unchanged.`;
 }
 
-export function ForkSessionButton({ onOpen }: { onOpen: () => void }) {
+export interface ForkSessionButtonProps {
+  onOpen: () => void;
+  /** "ghost" for a header of one row, "outline" for a page's. */
+  variant?: "ghost" | "outline";
+  className?: string;
+}
+
+export function ForkSessionButton({
+  onOpen,
+  variant = "ghost",
+  className,
+}: ForkSessionButtonProps) {
+  const Button = variant === "outline" ? SecondaryButton : QuietButton;
   return (
-    <SecondaryButton title="Fork this session" onClick={onOpen}>
+    <Button title="Fork this session" className={className} onClick={onOpen}>
       <GitFork size={14} aria-hidden />
       Fork
-    </SecondaryButton>
+    </Button>
   );
 }

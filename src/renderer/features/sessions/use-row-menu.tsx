@@ -19,10 +19,12 @@ export interface RowMenuOptions {
   ownRow: (id: string) => SidebarSession | undefined;
   /** Reads the sessions anew. */
   refresh: () => Promise<void>;
+  /** Further entries, at the end. The same function for as long as the list is. */
+  extra?: (session: SidebarSession) => MenuEntry[];
 }
 
 /** What a right click on a session offers, with the dialog and the line that it may need. */
-export function useRowMenu({ open, ownRow, refresh }: RowMenuOptions) {
+export function useRowMenu({ open, ownRow, refresh, extra }: RowMenuOptions) {
   const api = useApi();
   const openEntries = useDesktopOpenEntries(OWN_TAB);
   const { data: projects = [] } = useScreenData(() => api.query("projects.list", {}), "projects");
@@ -31,7 +33,8 @@ export function useRowMenu({ open, ownRow, refresh }: RowMenuOptions) {
   const [refusal, setRefusal] = useState<string>();
 
   const rowMenu = useCallback(
-    ({ id, inert }: SidebarSession): MenuEntry[] => {
+    (row: SidebarSession): MenuEntry[] => {
+      const { id, inert } = row;
       const own = ownRow(id);
       if (!own) return inert ? [] : [{ label: "Open", onSelect: () => open(id) }];
       const file: FileInto = async (kind, entityId) => {
@@ -45,14 +48,16 @@ export function useRowMenu({ open, ownRow, refresh }: RowMenuOptions) {
           setRefusal(sentenceOf(cause) || FILING_FAILED[kind]);
         }
       };
+      const more = extra?.(row) ?? [];
       return [
         ...openEntries(sessionHref({ entityId: own.entityId ?? id, sessionId: id })),
         "separator",
         { label: "Rename…", onSelect: () => setRenamed(own) },
         ...sessionFilingSubmenus(own.filing, { project: projects, team: teams }, file),
+        ...(more.length > 0 ? ["separator" as const, ...more] : []),
       ];
     },
-    [api, open, ownRow, refresh, openEntries, projects, teams],
+    [api, open, ownRow, refresh, extra, openEntries, projects, teams],
   );
 
   const rename = async (sessionId: string, name: string | null) => {

@@ -22,6 +22,6 @@ export const ConversationActionsContext = createContext<ConversationActions>({})
 export const useConversationActions = () => useContext(ConversationActionsContext);
 
 /** Edits with the line numbers of the real files, for screens that have them. The app's have not. */
-const EditAnchorsContext = createContext<EditAnchors | undefined>(undefined);
+export const EditAnchorsContext = createContext<EditAnchors | undefined>(undefined);
 
 export const useEditAnchors = () => useContext(EditAnchorsContext);

@@ -7,7 +7,7 @@ import { reduceConversation } from "../fold/reducer.ts";
 import { emptyConversation } from "../fold/state.ts";
 import { agentSays, call, personSays, result, runEvent } from "../fold/test-inputs.ts";
 import { viewOf } from "../fold/view.ts";
-import { ConversationActionsContext } from "./actions.ts";
+import { ConversationActionsContext, EditAnchorsContext } from "./actions.ts";
 import { ActivityGroup } from "./activity-group.tsx";
 import { CommandOutput } from "./command-output.tsx";
 import { ToolChip } from "./tool-chip.tsx";
@@ -30,6 +30,20 @@ test("work under way shows its last step; once over, a sentence that opens, and 
   rerender(<ActivityGroup steps={steps} live={false} />);
   fireEvent.click(button("Read 1 file and ran 1 command"));
   expect(screen.getAllByRole("listitem")).toHaveLength(2);
+});
+
+test("an edit has the lines of the real file where its screen knows them", () => {
+  const lines = ["-1", "+2"];
+  const patch = [{ oldStart: 40, oldLines: 1, newStart: 40, newLines: 1, lines }];
+  const anchored = { path: "a.ts", kind: "modified", fidelity: "full" } as const;
+  const [step] = stepsOf(edit, result("e"));
+  const anchors = new Map([["e", { ...anchored, patch, toolUseId: "e", toolName: "Edit" }]]);
+  render(
+    <EditAnchorsContext value={anchors}>
+      <ActivityGroup steps={step ? [step] : []} live={false} />
+    </EditAnchorsContext>,
+  );
+  expect(screen.getAllByRole("row")[0]?.textContent).toContain("40");
 });
 
 test("a command that nobody has allowed yet has not run, whatever people write meanwhile", () => {

@@ -11,7 +11,7 @@ export function useForkQuestion({ onFork, forkAgent, forkAgents, steering }: For
   if (!onFork) return {};
   return {
     forkFrom,
-    button: <ForkSessionButton onOpen={() => setFork({ isOpen: true })} />,
+    button: <ForkSessionButton variant="outline" onOpen={() => setFork({ isOpen: true })} />,
     dialog: (
       <ForkDialog
         atEventId={fork.atEventId}
