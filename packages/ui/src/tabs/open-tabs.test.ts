@@ -112,7 +112,7 @@ test("each workspace has its own tabs, and an answer that comes too late is drop
   const { tabs, heard, shown } = openPanel(sets, { scoped: true });
   tabs.arrive("/home");
   expect([shown(), heard()]).toEqual(["home*", []]);
-  tabs.followWorkspace("a");
+  tabs.switchWorkspace("a");
   tabs.followWorkspace("b");
   late.resolve(tabSet("ask*"));
   await answered();

@@ -107,14 +107,17 @@ export class OpenTabs {
     if (!this.#view.isRestored) this.save();
   }
 
-  /** The panel goes to where another workspace was left. */
+  /** The panel goes to where another workspace was left. The first to be named sends it nowhere. */
   switchWorkspace(workspace: string): void {
+    if (this.#workspace === undefined) this.followWorkspace(workspace);
+    if (this.#workspace === workspace) return;
     this.#enter(workspace, undefined);
     this.#read(workspace, () => this.#host.navigate?.(landingHref(this.#view.tabs)));
   }
 
   /** The panel is in another workspace already, and stays at its place. */
   followWorkspace(workspace: string): void {
+    if (this.#workspace === workspace) return;
     this.#enter(workspace, this.#arrival);
     this.save();
   }
