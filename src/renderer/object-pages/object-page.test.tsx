@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { payloadOf } from "@quillmere/ui/issues/test-issues.ts";
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { CallResult } from "../../shared/channels.ts";
 import projects from "../features/projects/index.tsx";
@@ -62,3 +62,24 @@ test.each([
     expect(screen.queryByText("Tides")).toBeNull();
   },
 );
+
+test("a saved view opens on what it was saved with, and leads back to it", async () => {
+  const saved = { ...view, query: { show: "assigned" }, updatedAt: "2026-11-04T10:00:00.000Z" };
+  const answer = (path: string): CallResult => {
+    if (path === "views.detail") return { ok: true, data: saved };
+    return { ok: true, data: path === "issues.list" ? payloadOf([]) : [] };
+  };
+  const { bridge, state } = new TestBridge({ answer });
+  const initialRoute = { kind: "view", id: ID } as const;
+  const features = [views].flat();
+  render(
+    <App bridge={bridge} initialState={state} initialRoute={initialRoute} features={features} />,
+  );
+  const isChosen = async (name: RegExp) =>
+    (await screen.findByRole("radio", { name })).getAttribute("aria-checked") === "true";
+  expect(await isChosen(/^My issues/)).toBe(true);
+  fireEvent.click(screen.getByRole("radio", { name: /^All issues/ }));
+  expect(await isChosen(/^My issues/)).toBe(false);
+  fireEvent.click(screen.getByRole("radio", { name: /^My issues/ }));
+  expect(await isChosen(/^My issues/)).toBe(true);
+});
