@@ -74,7 +74,7 @@ test("where sent words stay, their draft goes", async () => {
 test("what files or a dictation were refused for is told until it is dismissed", async () => {
   const start = () => Promise.reject(new Error("There is no microphone."));
   const { result } = renderHook(() => ({
-    tray: useAttachments(target),
+    tray: useAttachments(target, "here"),
     dictation: useDictation({ description: "", start }, () => {}),
   }));
   const told = () => [result.current.tray.notice, result.current.dictation.error];
