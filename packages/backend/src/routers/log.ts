@@ -43,7 +43,8 @@ function append(context: WriteContext, given: readonly unknown[], from: EventOri
     const checked = checkedEvent(one, context.workspace, context.now);
     if (!("event" in checked)) refused.push(checked);
     else if (!mayTell(checked.event)) {
-      refused.push({ id: checked.event.id, reason: "This event is not yours to write." });
+      const reason = "This event is not yours to write.";
+      refused.push({ id: checked.event.id, reason, isOthers: true });
     } else accepted.push(withoutGrants(checked.event, from));
   }
   const added = insertEvents(context.sql, accepted, from);

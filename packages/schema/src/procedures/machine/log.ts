@@ -10,7 +10,12 @@ export interface AppendAnswer {
   inserted: number;
   /** Events that the log had already, by their id or by their source and source id. */
   duplicate: number;
-  refused: { id: string | null; reason: string }[];
+  refused: {
+    id: string | null;
+    reason: string;
+    /** It is sound, but another person's. */
+    isOthers?: true;
+  }[];
 }
 
 /** The log checks each event by itself, so that one bad event never stops the others. */
