@@ -113,7 +113,9 @@ export class Outbox {
     return this.#change(async () => {
       const own = (await this.#entries()).filter(({ entry }) => entry.owner === from);
       for (const { name, entry } of own) {
-        this.#folder.write(name, { ...entry, owner: to, ownerName: toName || undefined });
+        const adoptedFrom = entry.adoptedFrom ?? { owner: from, ownerName: entry.ownerName };
+        const adopted = { ...entry, owner: to, ownerName: toName || undefined, adoptedFrom };
+        this.#folder.write(name, adopted);
       }
       return own.length;
     });

@@ -13,6 +13,11 @@ export const OutboxEntry = z.looseObject({
   owner: z.string().optional().catch(undefined),
   ownerName: z.string().optional().catch(undefined),
   workspace: z.string().optional().catch(undefined),
+  /** The account that wrote it, if somebody else chose to send it as their own. */
+  adoptedFrom: z
+    .object({ owner: z.string(), ownerName: z.string().optional() })
+    .optional()
+    .catch(undefined),
 });
 export type OutboxEntry = z.infer<typeof OutboxEntry>;
 
