@@ -50,7 +50,7 @@ export const run: Command = async ({ env: given, args, platform, now }) => {
     const told = [earlier, worktree.lacks].filter(Boolean).join("\n\n");
     const instruction = await docsForAgent(order, env, told);
     const recall = async () => docsForAgent(order, env, await earlierConversation(order, env));
-    const leaves = await leaveSettings(order, worktree.folder, env);
+    const leaves = await leaveSettings(order, worktree, env);
     const carried = new Run({
       order,
       worktree,
