@@ -32,6 +32,9 @@ const LABEL_KEYS = [
 /** A cut path would name another file. */
 const MAY_BE_CUT = new Set(["command", "cmd"]);
 
+/** Codex may give a command to a shell: `["bash","-lc","npm test"]`. */
+const SHELL = '(?:\\["[^"]*","-l?c",)?';
+
 /** A tool's input as a value. Of a cut JSON text, the fields that still say what they said. */
 export function normalizeInput(input: unknown): unknown {
   if (typeof input !== "string") return input;
@@ -50,7 +53,7 @@ export function normalizeInput(input: unknown): unknown {
 
 function quotedValue(text: string, key: string): string | undefined {
   const [, written, end] =
-    new RegExp(`"${key}"\\s*:\\s*"((?:[^"\\\\]|\\\\.)*)("?)`, "s").exec(text) ?? [];
+    new RegExp(`"${key}"\\s*:\\s*${SHELL}"((?:[^"\\\\]|\\\\.)*)("?)`, "s").exec(text) ?? [];
   if (!written || !(end || MAY_BE_CUT.has(key))) return undefined;
   try {
     return String(JSON.parse(`"${written}"`));
