@@ -1,20 +1,12 @@
-import type { GitHubStatus } from "@quillmere/schema/procedures/github.ts";
 import { GitHubPanel } from "@quillmere/ui/settings/github-panel.tsx";
 import { CONNECT_REFUSALS } from "@quillmere/ui/settings/github-words.ts";
+import { NOT_CONNECTED } from "@quillmere/ui/settings/test-github.ts";
 import { TrackersPanel } from "@quillmere/ui/settings/trackers-panel.tsx";
 import { Welcome } from "@quillmere/ui/setup/welcome.tsx";
 import { Group } from "./group.tsx";
 
 const ignore = () => undefined;
 const done = async () => ({ ok: true, data: null }) as const;
-const GITHUB: GitHubStatus = {
-  available: true,
-  unavailableReason: "",
-  contents: "read",
-  sandboxEgress: null,
-  installations: [],
-  repositories: [],
-};
 
 /** What is told where the web app comes back from a connection, and where Local cannot run. */
 export function Connections() {
@@ -22,7 +14,7 @@ export function Connections() {
     <>
       <Group title="Back from GitHub, and from a tracker" wide>
         <GitHubPanel
-          status={GITHUB}
+          status={NOT_CONNECTED}
           now={0}
           params={{ github: "connected" }}
           onMark={done}

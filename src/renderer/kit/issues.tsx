@@ -1,11 +1,10 @@
-import type { IssueDetail } from "@quillmere/schema/procedures/issues.ts";
 import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { DecisionLog } from "@quillmere/ui/issue/decision-log.tsx";
 import { IssuePage } from "@quillmere/ui/issue/issue-page.tsx";
 import { IssuesHostProvider } from "@quillmere/ui/issues/issues-host.tsx";
 import { IssuesList } from "@quillmere/ui/issues/issues-list.tsx";
 import { NEW_ISSUE_EVENT } from "@quillmere/ui/issues/new-issue-event.ts";
-import { issue, payloadOf, takenWrites } from "@quillmere/ui/issues/test-issues.ts";
+import { detailOf, issue, payloadOf, takenWrites } from "@quillmere/ui/issues/test-issues.ts";
 import { Framed, Group, Row } from "./group.tsx";
 
 const ignore = () => undefined;
@@ -16,16 +15,7 @@ const ISSUES = payloadOf([
   issue("FER-130", { title: "Let an admin resend an invoice", labels: ["invoices"] }),
 ]);
 const DECISION = { citationEventId: "01JF8Z3N5T6V7W8X9Y0ABCDEFG", memoryType: "Decision" };
-const DETAIL: IssueDetail = {
-  issue: issue("FER-130", { title: "Let an admin resend an invoice" }),
-  itemId: "FER-130",
-  createdAt: "2026-11-04T09:30:00.000Z",
-  description: "A customer asks for it every week.",
-  sessions: [],
-  decisions: [],
-  commits: [],
-  comments: [],
-};
+const DETAIL = detailOf(issue("FER-130", { title: "Let an admin resend an invoice" }));
 
 /** A list and a page as they are where an app sets little. Keys and focus stay with the rest of this page. */
 export function Issues() {

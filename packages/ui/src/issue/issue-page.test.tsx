@@ -3,22 +3,13 @@ import type { IssueRailSession } from "@quillmere/schema/procedures/issues.ts";
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { type IssuesHost, IssuesHostProvider } from "../issues/issues-host.tsx";
-import { issue, takenWrites } from "../issues/test-issues.ts";
+import { detailOf, issue, takenWrites } from "../issues/test-issues.ts";
 import { IssuePage, type IssuePageProps } from "./issue-page.tsx";
 
 Element.prototype.scrollIntoView = () => {};
 afterEach(cleanup);
 
-const detail: IssuePageProps["detail"] = {
-  issue: issue("FER-1"),
-  itemId: "FER-1",
-  createdAt: "2026-11-04T09:30:00.000Z",
-  description: "Store whole cents.",
-  sessions: [],
-  decisions: [],
-  commits: [],
-  comments: [],
-};
+const detail = detailOf(issue("FER-1"));
 const running: IssueRailSession = {
   entityId: "e",
   sessionId: "s",

@@ -1,4 +1,4 @@
-import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
+import type { IssueDetail, IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
 import type { IssueWrites } from "./issue-writes.ts";
 
 const taken = async () => {};
@@ -43,6 +43,18 @@ export function issue(ref: string, changes: Partial<IssueRow> = {}): IssueRow {
     ...changes,
   };
 }
+
+/** The page of an issue that nobody has worked on. */
+export const detailOf = (row: IssueRow): IssueDetail => ({
+  issue: row,
+  itemId: row.entityId,
+  createdAt: "2026-11-04T09:30:00.000Z",
+  description: "Store whole cents.",
+  sessions: [],
+  decisions: [],
+  commits: [],
+  comments: [],
+});
 
 export const payloadOf = (
   issues: IssueRow[],

@@ -1,24 +1,16 @@
 // @vitest-environment jsdom
-import type { GitHubStatus } from "@quillmere/schema/procedures/github.ts";
 import { cleanup, createEvent, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { GitHubPanel, type GitHubPanelProps } from "./github-panel.tsx";
 import type { ConnectParams } from "./github-words.ts";
+import { NOT_CONNECTED } from "./test-github.ts";
 import { TrackersPanel } from "./trackers-panel.tsx";
 
 afterEach(cleanup);
 
 const ok = async () => ({ ok: true, data: null }) as const;
-const status: GitHubStatus = {
-  available: true,
-  unavailableReason: "",
-  contents: "read",
-  sandboxEgress: null,
-  installations: [],
-  repositories: [],
-};
 const panel = (props: Partial<GitHubPanelProps>) => (
-  <GitHubPanel status={status} now={0} onMark={ok} onRemove={ok} onRestore={ok} {...props} />
+  <GitHubPanel status={NOT_CONNECTED} now={0} onMark={ok} onRemove={ok} onRestore={ok} {...props} />
 );
 
 const GENERAL = "GitHub could not be connected. Try again in a minute.";
