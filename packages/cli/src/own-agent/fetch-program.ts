@@ -44,8 +44,11 @@ export async function fetchProgram(
   registry: Registry,
   fetching: Fetching,
 ): Promise<void> {
+  const { certificates } = registry;
+  if (!certificates) return fetchChecked(packed, target, registry, fetching);
+  // `fetch` can't be told whom to trust for one request.
   const usual = getCACertificates("default");
-  setDefaultCACertificates(usual.concat(registry.certificates ?? []));
+  setDefaultCACertificates([...usual, certificates]);
   try {
     await fetchChecked(packed, target, registry, fetching);
   } finally {
@@ -90,9 +93,7 @@ async function fetchChecked(
       createWriteStream(part, { mode: 0o600, flush: true }),
       { signal },
     );
-    if (hash.digest("base64") !== packed.sha512) {
-      throw new Error(OTHER_PACKAGE);
-    }
+    if (hash.digest("base64") !== packed.sha512) throw new Error(OTHER_PACKAGE);
     await chmod(part, 0o700);
     renameOver(part, target);
   } finally {

@@ -47,13 +47,13 @@ export async function remoteAccess(
   const all = settingsIn(list.toString());
   const persons = all.filter(({ isPersons }) => isPersons);
   const helpers = persons.filter(({ name }) => HELPER.test(name));
-  const repositorys = all.filter(({ isPersons }) => !isPersons);
+  const local = all.filter(({ isPersons }) => !isPersons);
   const ssh = all.findLast(
     ({ name, value, isPersons }) =>
       name === "core.sshcommand" && (isPersons || SSH_WITH_KEY.test(value)),
   );
   const isFar = FAR.test(address.toString());
-  const usesProxy = mayUseProxy(address.toString(), persons, repositorys);
+  const usesProxy = mayUseProxy(address.toString(), persons, local);
   const guarded = usesProxy ? UNSET : new Map([...UNSET, ["proxy", ""]]);
   // A server could send git on from "https:" to "http:", where a proxy reads everything.
   const farProtocols = usesProxy ? "https" : "http:https:ssh";
@@ -65,7 +65,7 @@ export async function remoteAccess(
     settings: [
       ["credential.helper", ""],
       ...helpers.map(({ name, value }) => [name, value] as const),
-      ...repositorys.flatMap(({ name }) => personsOwn(name, persons, guarded)),
+      ...local.flatMap(({ name }) => personsOwn(name, persons, guarded)),
     ],
     flags: isFar ? [] : OTHER_END[verb],
   };
@@ -96,9 +96,9 @@ function settingsIn(list: string): Setting[] {
 function mayUseProxy(
   address: string,
   persons: readonly Setting[],
-  repositorys: readonly Setting[],
+  local: readonly Setting[],
 ): boolean {
-  const keys = repositorys.map(({ name }) => webKey(name));
+  const keys = local.map(({ name }) => webKey(name));
   const isChecked =
     !persons.some(({ name, value }) => webKey(name) === "sslverify" && value !== "true") &&
     !keys.some((key) => CERTIFICATES.has(key));
