@@ -6,6 +6,7 @@ import { namesIn } from "../read-models/names.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { notFound } from "../refusal.ts";
 import { eventWithId } from "../store/event-log.ts";
+import { isWhole } from "../store/model-tables.ts";
 import { memoryInUse } from "./memory-in-use.ts";
 import { type Note, notesOf, noteWithId } from "./notes.ts";
 import { type OpenMemory, rememberedFor, sessionTitle } from "./remembered.ts";
@@ -28,7 +29,7 @@ export function reviewMemories(context: ReadContext): {
   const all = [...remembered, ...derived].sort((a, b) => (a.cited < b.cited ? 1 : -1));
   return {
     memories: all.slice(0, MOST).map(({ row }) => row()),
-    truncated: all.length > MOST,
+    truncated: all.length > MOST || !isWhole(context.sql, "memories"),
   };
 }
 

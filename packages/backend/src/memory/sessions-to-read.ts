@@ -18,8 +18,8 @@ export interface SessionToRead {
 }
 
 interface QuietSession extends SessionToRead, LivenessColumns {
-  /** A `LoggedTurn`. */
-  turn: string;
+  /** A `LoggedTurn`; null in a row of an older version. */
+  turn: string | null;
 }
 
 /** What a version has read of each session. */
@@ -62,7 +62,8 @@ export function sessionsToRead(
 
 function isAtWork({ activity, now }: RowContext, session: QuietSession): boolean {
   const doing = activity?.statusOf(session.sessionId);
-  return isLive(session, now) && neededAnswer(JSON.parse(session.turn), doing) !== "turn";
+  const { turn } = session;
+  return turn !== null && isLive(session, now) && neededAnswer(JSON.parse(turn), doing) !== "turn";
 }
 
 /** Sessions from before memory was on that a version has not read and nobody has asked for. */

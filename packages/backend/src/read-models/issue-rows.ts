@@ -1,6 +1,7 @@
 import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
 import type { Team } from "@quillmere/schema/procedures/teams.ts";
 import type { ReadContext } from "../read-context.ts";
+import { isWhole } from "../store/model-tables.ts";
 import { part, type Sql, type SqlPart } from "../store/sql.ts";
 import { trackersTakingChanges } from "../trackers/takes-changes.ts";
 import { visibleTo } from "./access.ts";
@@ -62,7 +63,8 @@ function newestIssues(
   const all = [...newest(0), ...newest(1)].sort(byActivity);
   const older = all.splice(limit / 2).sort((one, other) => one.isDone - other.isDone);
   const kept = [...all, ...older].slice(0, limit).sort(byActivity);
-  return { issues: finishedIssues(context, kept), truncated: all.length + older.length > limit };
+  const truncated = all.length + older.length > limit || !isWhole(context.sql, "items");
+  return { issues: finishedIssues(context, kept), truncated };
 }
 
 function byActivity(one: { updated_at: string }, other: { updated_at: string }): number {

@@ -6,7 +6,7 @@ import { staleModels, wholeModels } from "../store/model-tables.ts";
 import { openStore } from "../store/open-store.ts";
 import { performWrite } from "../store/perform.ts";
 import type { Database, Sql } from "../store/sql.ts";
-import { dropTables, madeBy } from "../store/table-shapes.ts";
+import { columnsOf, dropTables, madeBy } from "../store/table-shapes.ts";
 import { captured, member, said, testWorkspace } from "../test-backend.ts";
 import { READ_MODELS } from "./models.ts";
 
@@ -60,6 +60,15 @@ test("a read model reads the tables of no other than those it names", () => {
     const unnamed = read.filter((other) => !model.reads?.includes(other));
     expect(unnamed, name).toEqual([]);
   }
+  store.close();
+});
+
+test("no column is called like a table, since tables have other names while they are made anew", () => {
+  const store = openStore(":memory:");
+  const made = Object.values(READ_MODELS).flatMap(({ tables }) => madeBy(tables));
+  const tables = new Set(made.map(({ name }) => `"${name}"`));
+  const columns = made.flatMap((one) => columnsOf(store.sql, one));
+  expect(columns.filter(({ name }) => tables.has(name))).toEqual([]);
   store.close();
 });
 

@@ -16,7 +16,7 @@ export const namedIssues: ReadModel = {
       session_id TEXT NOT NULL,
       ref TEXT NOT NULL,
       times INTEGER NOT NULL,
-      commits INTEGER NOT NULL,
+      commit_count INTEGER NOT NULL,
       PRIMARY KEY (session_id, ref)
     ) STRICT, WITHOUT ROWID;
     CREATE INDEX named_issues_by_ref ON named_issues (ref);
@@ -35,14 +35,14 @@ export const namedIssues: ReadModel = {
 };
 
 /** Of a row of `named_issues`: a ref that is named once may be a remark. */
-export const IS_WORKED_ON = part`(times >= 2 OR commits > 0)`;
+export const IS_WORKED_ON = part`(times >= 2 OR commit_count > 0)`;
 
 /** The ticket that most of a session's commits name, else the one that it names most itself. */
 export function ticketNamedIn(sql: Sql, sessionId: string): string | undefined {
   return sql.get<{ item_id: string }>`
     SELECT item_id FROM named_issues CROSS JOIN item_refs USING (ref)
     WHERE session_id = ${sessionId} AND ${IS_WORKED_ON} AND is_ticket = 1
-    ORDER BY commits DESC, times DESC, ref LIMIT 1`?.item_id;
+    ORDER BY commit_count DESC, times DESC, ref LIMIT 1`?.item_id;
 }
 
 /** How often a session and its commits name an issue, by any ref that it had. */
@@ -52,7 +52,7 @@ export function evidenceFor(
   itemId: string,
 ): { commits: number; mentions: number } {
   const found = sql.get<{ commits: number; mentions: number }>`
-    SELECT coalesce(sum(commits), 0) AS commits, coalesce(sum(times), 0) AS mentions
+    SELECT coalesce(sum(commit_count), 0) AS commits, coalesce(sum(times), 0) AS mentions
     FROM item_refs CROSS JOIN named_issues USING (ref)
     WHERE item_id = ${itemId} AND session_id = ${sessionId}`;
   return found ?? { commits: 0, mentions: 0 };
@@ -84,6 +84,6 @@ function saveCommit(sql: Sql, sessionId: string, subject: string): void {
   for (const ref of new Set(subject.match(ISSUE_REF))) {
     sql.run`
       INSERT INTO named_issues VALUES (${sessionId}, ${ref}, 0, 1)
-      ON CONFLICT DO UPDATE SET commits = commits + 1`;
+      ON CONFLICT DO UPDATE SET commit_count = commit_count + 1`;
   }
 }

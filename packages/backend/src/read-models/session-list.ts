@@ -253,7 +253,7 @@ function fieldsOfActivity(
 ): Partial<SessionRow> {
   const line = activityLine(doing).slice(0, 160);
   const lastActivity = isBusy(doing) ? line : live.lastActivity;
-  const waitingOn = neededAnswer(turn, doing);
+  const waitingOn = turn ? neededAnswer(turn, doing) : live.waitingOn;
   if (waitingOn === live.waitingOn) return { lastActivity };
   const state = waitingOn ? "waiting" : "working";
   return {

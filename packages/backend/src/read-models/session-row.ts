@@ -38,7 +38,8 @@ export interface StoredRow {
   idle: SessionRow;
   live: Pick<SessionRow, "needsInput" | "waitingOn" | "lastActivity" | "status" | "attributes">;
   jobs: BackgroundJob[];
-  turn: LoggedTurn;
+  /** Rows of an older version have none, until they are folded anew. */
+  turn?: LoggedTurn;
 }
 
 export function storedRow(state: FoldedSession, sources: RowSources): StoredRow {

@@ -18,8 +18,8 @@ const TRIED = 500;
 
 /**
  * Makes the tables of the read models. Rows of an older version stay: they answer, and new events are
- * folded into them, until `rebuildModels` has better ones. Where this code can make nothing of them,
- * the model starts empty and answers as it grows.
+ * folded into them, until `rebuildModels` has better ones. A model that can make nothing of its rows
+ * starts empty and answers as it grows.
  */
 export function prepareModels(database: Database): void {
   const { sql, transaction } = database;
@@ -28,14 +28,22 @@ export function prepareModels(database: Database): void {
   const stale = staleModels(whole);
   try {
     transaction(() => makeTables(database, whole));
-    if (stale.some((name) => whole[name])) tryOldRows(database);
   } catch {
-    const usable = Object.entries(whole).filter(([name]) => !stale.includes(name));
-    transaction(() => {
-      for (const name of stale) dropTables(database, whole[name]?.tables ?? "");
-      makeTables(database, Object.fromEntries(usable));
-    });
+    startEmpty(database, whole, stale);
   }
+  const made = wholeModels(sql);
+  const isTried = stale.some((name) => made[name]);
+  const unusable = isTried ? unusableModels(database) : [];
+  const broken = unusable.filter((name) => stale.includes(name));
+  if (broken.length > 0) startEmpty(database, made, broken);
+}
+
+function startEmpty(database: Database, had: WholeModels, names: readonly string[]): void {
+  const usable = Object.entries(had).filter(([name]) => !names.includes(name));
+  database.transaction(() => {
+    for (const name of names) dropTables(database, had[name]?.tables ?? "");
+    makeTables(database, Object.fromEntries(usable));
+  });
 }
 
 /** Without the models that have lost a table, as when a damaged file was mended by hand. */
@@ -62,6 +70,11 @@ export function staleModels(whole: WholeModels): string[] {
 
 export function wholeModels(sql: Sql): WholeModels {
   return JSON.parse(factOf(sql, "whole-models") ?? "{}");
+}
+
+/** False while a model that began empty still grows: its newest rows are there first. */
+export function isWhole(sql: Sql, name: string): boolean {
+  return wholeModels(sql)[name] !== undefined;
 }
 
 /** Old rows name a person by their new id at once: what is theirs stays open to them. */
@@ -111,15 +124,20 @@ function makeTables(database: Database, whole: WholeModels): void {
 }
 
 /** Folds the newest events once more and takes that back: it fails where old rows mean nothing. */
-function tryOldRows({ sql, exec }: Database): void {
+function unusableModels({ sql, exec }: Database): string[] {
   const last = lastArrival(sql);
   const again = eventsAfter(sql, { after: last - TRIED, limit: TRIED }).map((event) => {
     return { ...event, id: `${event.id}~`, arrival: event.arrival + last };
   });
   exec("BEGIN IMMEDIATE");
-  try {
-    foldEvents(sql, again);
-  } finally {
-    exec("ROLLBACK");
-  }
+  const failed = Object.keys(READ_MODELS).filter((name) => {
+    try {
+      foldEvents(sql, again, [name]);
+      return false;
+    } catch {
+      return true;
+    }
+  });
+  exec("ROLLBACK");
+  return failed;
 }

@@ -44,7 +44,12 @@ export interface Database {
   close(): void;
 }
 
-export function openDatabase(file: string, access: "read" | "write"): Database {
+/** `reworded` gives each statement its last form, as for tables that have another name for a while. */
+export function openDatabase(
+  file: string,
+  access: "read" | "write",
+  reworded = (text: string) => text,
+): Database {
   const database = new DatabaseSync(file, { timeout: BUSY_MS });
   const exec = (text: string) => {
     try {
@@ -58,7 +63,7 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
     else setUpWriter(exec);
   });
   return {
-    sql: taggedStatements(database, file),
+    sql: taggedStatements(database, file, reworded),
     exec,
     transaction: (work) => {
       try {
@@ -93,10 +98,14 @@ export function closedOnFailure(database: Pick<Database, "close">, prepare: () =
 }
 
 /** Every text in the code is prepared once, and known again by its list of strings. */
-function taggedStatements(database: DatabaseSync, file: string): Sql {
+function taggedStatements(
+  database: DatabaseSync,
+  file: string,
+  reworded: (text: string) => string,
+): Sql {
   const known = new Map<TemplateStringsArray | string, StatementSync>();
   const prepare = (key: TemplateStringsArray | string, text: string) => {
-    const statement = database.prepare(text);
+    const statement = database.prepare(reworded(text));
     known.set(key, statement);
     return statement;
   };
