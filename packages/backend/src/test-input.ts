@@ -38,7 +38,11 @@ function madeFor(schema: z.core.JSONSchema.BaseSchema, made: Made): unknown {
   }
 }
 
-function takes({ pattern, format }: z.core.JSONSchema.BaseSchema, word: string): boolean {
+function takes(
+  { pattern, format, maxLength }: z.core.JSONSchema.BaseSchema,
+  word: string,
+): boolean {
+  if (maxLength !== undefined && word.length > maxLength) return false;
   if (format === "uri") return URL.canParse(word);
   return !pattern || new RegExp(pattern).test(word);
 }

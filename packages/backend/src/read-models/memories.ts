@@ -3,7 +3,7 @@ import type { ReadModel } from "./read-model.ts";
 
 /** What people and agents asked to remember. A forgotten statement stays out of every answer. */
 export const memories: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE memories (
       event_id TEXT PRIMARY KEY,

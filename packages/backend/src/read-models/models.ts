@@ -34,6 +34,7 @@ import { sessionReaders } from "./session-readers.ts";
 import { sessionRows } from "./session-rows.ts";
 import { sessionTallies } from "./session-tallies.ts";
 import { settings } from "./settings.ts";
+import { withShortNames } from "./short-names.ts";
 import { teams } from "./teams.ts";
 import { trackerPeople } from "./tracker-people.ts";
 import { treeRecords } from "./tree-records.ts";
@@ -95,7 +96,8 @@ export function foldEvents(
   names: readonly string[] = Object.keys(READ_MODELS),
 ): void {
   if (events.length === 0) return;
-  for (const name of names) READ_MODELS[name]?.fold(sql, events);
+  const told = events.map(withShortNames);
+  for (const name of names) READ_MODELS[name]?.fold(sql, told);
 }
 
 /** How many models stand behind each other below this one. */

@@ -7,9 +7,12 @@ import { visibleTo } from "./access.ts";
 import { type LatestFacts, withFacts } from "./latest.ts";
 import type { ReadModel } from "./read-model.ts";
 
+/** As long as those may be that are written here: lists of projects hold them. */
+const LONGEST_DESCRIPTION = 20_000;
+
 /** The workspace's projects, and those of trackers whose issues are synced. */
 export const projects: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE projects (
       project_id TEXT PRIMARY KEY,
@@ -78,7 +81,8 @@ function toldOf({ type, payload }: StoredEvent): Told | undefined {
     case "quillmere.tracker.project_synced": {
       const { provider, externalId, name, description, archived, updatedAt: at } = payload;
       const projectId = trackerProjectId(provider, externalId);
-      return { projectId, at, provider, name, description, archived };
+      const shown = description?.slice(0, LONGEST_DESCRIPTION) ?? description;
+      return { projectId, at, provider, name, description: shown, archived };
     }
     case "quillmere.tracker.issue_synced": {
       const { provider, project, updatedAt: at } = payload;

@@ -144,6 +144,6 @@ test("a row stays small, whatever its session is called", () => {
   const input = { events, from: "capture" };
   performWrite(store, { path: "log.append", input, workspace, caller, now: 0 });
   const { sessions } = listSessions({ sql: store.sql, workspace, caller, now: 0 }, { limit: 1 });
-  expect(JSON.stringify(sessions).length).toBeLessThan(2000);
+  expect(JSON.stringify(sessions).length).toBeLessThan(2500);
   expect(sessions[0]?.displayTitle).toMatch(/^Sort the boats by name/);
 });

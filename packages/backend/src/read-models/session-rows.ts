@@ -20,7 +20,7 @@ import { repositoryOf, type StoredRow, storedRow } from "./session-row.ts";
  * open as its root, whatever its own `open_to` says.
  */
 export const sessionRows: ReadModel = {
-  version: 9,
+  version: 10,
   tables: `
     CREATE TABLE session_rows (
       session_id TEXT PRIMARY KEY,

@@ -5,7 +5,7 @@ import type { ReadModel } from "./read-model.ts";
 
 /** The people of trackers, and who they are here, as far as somebody said so. A name alone tells nothing. */
 export const trackerPeople: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE tracker_people (
       person_id TEXT PRIMARY KEY,

@@ -1,4 +1,4 @@
-import { randomUUID } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import {
   closeSync,
   openSync,
@@ -92,7 +92,7 @@ test("a store with a damaged log is named, and whatever takes its place is found
 test("a full disk is named, and takes writes again once there is room", async () => {
   const { clock, dana, file, stop } = await startTestBackend();
   const store = openStore(file);
-  const title = "Work ".repeat(5_000);
+  const title = randomBytes(20_000).toString("hex");
   const add = () => {
     const created = { sessionId: randomUUID(), title, agent: "claude-code" };
     const events = [captured(dana, "quillmere.session.created", created)];
