@@ -2,6 +2,7 @@ import { Edits, Panel } from "./changes.tsx";
 import { Connections } from "./connections.tsx";
 import { Buttons, Choices, Copying, Fields, Pills } from "./controls.tsx";
 import { Conversations } from "./conversation.tsx";
+import { DocPage } from "./doc-page.tsx";
 import { Docs } from "./docs.tsx";
 import { GroupedSessions } from "./grouped-sessions.tsx";
 import { Issues } from "./issues.tsx";
@@ -50,6 +51,7 @@ const PARTS = {
   PlainSession,
   Docs,
   MarkdownDoc,
+  DocPage,
   Wendrel,
   WindowParts,
   OwnScreens,

@@ -77,6 +77,9 @@ function LoadedDoc({
       <DocEditor
         initial={detail}
         {...data}
+        namedSave
+        offlineText="Not saved. Reconnecting"
+        reviewConflicts
         actions={
           <QuietButton
             title="Open in new window"

@@ -23,8 +23,15 @@ export function DocsHostProvider({ host, children }: { host: DocsHost; children:
   return <DocsHostContext value={host}>{children}</DocsHostContext>;
 }
 
+let fallback: DocsHost | undefined;
+
+/** The host of every surface in the window that no provider is around. */
+export function registerDocsHost(host: DocsHost): void {
+  fallback = host;
+}
+
 export function useDocsHost(): DocsHost {
-  const host = useContext(DocsHostContext);
+  const host = useContext(DocsHostContext) ?? fallback;
   if (!host) {
     throw new Error("A doc surface needs a DocsHostProvider (or a registered fallback).");
   }

@@ -41,6 +41,12 @@ export interface DocEditorProps {
   generated?: GeneratedProvenance | null;
   /** More controls of the app around, for the header. */
   actions?: ReactNode;
+  /** Whoever saves by key is asked for the version's name. */
+  namedSave?: boolean;
+  /** What the header says while nothing can be saved. */
+  offlineText?: string;
+  /** A text that the doc did not take can be looked at beside the doc. */
+  reviewConflicts?: boolean;
 }
 
 /** In characters. */
@@ -53,11 +59,21 @@ const isNew = ({ doc, body, version }: DocDetail, me: string) =>
   doc.title === "Untitled" && body === "" && version === 1 && doc.createdBy === me;
 
 /** One doc, open to write in. Another doc needs another place in the tree. */
-export function DocEditor({ initial, me, places, parent, generated, actions }: DocEditorProps) {
+export function DocEditor({
+  initial,
+  me,
+  places,
+  parent,
+  generated,
+  actions,
+  namedSave = false,
+  offlineText,
+  reviewConflicts = false,
+}: DocEditorProps) {
   const { api, connect, navigation } = useDocsHost();
   const tabs = useTabs();
   const history = useVersionHistory();
-  const onKeySave = () => history.askName();
+  const onKeySave = namedSave ? () => history.askName() : undefined;
   const { engine, view } = useDocEngine({ api, connect, initial, me, onKeySave });
   const { doc, text, isReadOnly, stale, error } = view;
   const { entityId } = doc;
@@ -87,7 +103,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
     <DocRefsProvider value={refs}>
       <div className={styles.page}>
         <DocHeader
-          {...{ view, places, parent, mode, actions }}
+          {...{ view, offlineText, places, parent, mode, actions }}
           onMode={setMode}
           onInclude={() => box.current?.include()}
           hasHistory={history.isOpen}
@@ -102,7 +118,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
         {problem && (
           <div role="alert" className={styles.banner} data-tone="fail">
             <p>{problem}</p>
-            {view.hasConflict && !view.review && (
+            {reviewConflicts && view.hasConflict && !view.review && (
               <SecondaryButton size="small" onClick={() => void engine.reviewTheirs()}>
                 Review theirs
               </SecondaryButton>

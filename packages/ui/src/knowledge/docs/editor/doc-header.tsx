@@ -23,6 +23,7 @@ const MODES = [
 
 export interface DocHeaderProps {
   view: DocView;
+  offlineText?: string;
   places: DocPlaces;
   parent?: Pick<DocRecord, "entityId" | "title">;
   mode: DocMode;
@@ -38,7 +39,8 @@ export interface DocHeaderProps {
 
 /** Where the doc lies, who is in it, whether it is saved, and what can be done with it. */
 export function DocHeader(props: DocHeaderProps) {
-  const { view, places, parent, mode, onMode, onInclude, hasDetails, onDetails } = props;
+  const { view, offlineText, places, parent, mode, onMode, onInclude, hasDetails, onDetails } =
+    props;
   const { doc, text } = view;
   const team = places.teams.find(({ entityId }) => entityId === doc.teamEntityId);
   return (
@@ -59,7 +61,7 @@ export function DocHeader(props: DocHeaderProps) {
         )}
       </nav>
       <Presence {...{ view, places }} />
-      <SaveStatus {...view} />
+      <SaveStatus {...view} offlineText={offlineText} />
       <div className={styles.tools}>
         {mode === "markdown" && !view.isReadOnly && (
           <QuietButton title="Include an issue or a session (type @)" onClick={onInclude}>

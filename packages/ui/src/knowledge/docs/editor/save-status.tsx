@@ -1,7 +1,10 @@
 import type { DocView } from "./doc-view.ts";
 import styles from "./save-status.module.css";
 
-type Saving = Pick<DocView, "state" | "isLate" | "save" | "isConfirmed" | "version">;
+interface Saving extends Pick<DocView, "state" | "isLate" | "save" | "isConfirmed" | "version"> {
+  /** What it says while nothing can be saved. */
+  offlineText?: string;
+}
 
 /** Tells whether what the person wrote is saved. */
 export function SaveStatus(props: Saving) {
@@ -12,8 +15,15 @@ export function SaveStatus(props: Saving) {
   );
 }
 
-export function saveWords({ state, isLate, save, isConfirmed, version }: Saving): string {
-  if (state === "offline" || isLate) return "Not saved. Reconnecting";
+export function saveWords({
+  state,
+  isLate,
+  save,
+  isConfirmed,
+  version,
+  offlineText = "Offline. Your edits are kept and sync when you are back.",
+}: Saving): string {
+  if (state === "offline" || isLate) return offlineText;
   switch (save) {
     case "saving":
       return "Saving…";
