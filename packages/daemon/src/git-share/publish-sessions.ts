@@ -53,7 +53,7 @@ import {
   sharedTrees,
 } from "./shared-tree.ts";
 import { sharedWorkspaces, teamOfRepository } from "./shared-workspaces.ts";
-import { isUntouched } from "./signed-lists.ts";
+import { isUntouched } from "./sign-list.ts";
 import { heldKeyNames, newTeamKey, readTeamKey, saveTeamKey, type TeamKey } from "./team-key.ts";
 import { teamTag } from "./team-tag.ts";
 

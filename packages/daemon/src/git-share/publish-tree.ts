@@ -23,7 +23,7 @@ import {
   type SharedRepository,
   type SharedTree,
 } from "./shared-tree.ts";
-import { signedIndex } from "./signed-lists.ts";
+import { signedIndex } from "./sign-list.ts";
 import type { TeamKey } from "./team-key.ts";
 
 /** Without any progress. */

@@ -13,7 +13,7 @@ import { SealedTooLargeError } from "./sealed.ts";
 import { sealingKey } from "./sealing-key.ts";
 import { sharingRules } from "./shareable-sessions.ts";
 import { openedIndex, readSealed, type SharedRepository, type SharedTree } from "./shared-tree.ts";
-import { isUntouched } from "./signed-lists.ts";
+import { isUntouched } from "./sign-list.ts";
 import { readTeamKey, type TeamKey } from "./team-key.ts";
 import { teamTag } from "./team-tag.ts";
 

@@ -1,17 +1,8 @@
-import { readRelayDevice } from "@quillmere/api-client/device-key.ts";
-import type { Environment } from "@quillmere/computer/environment.ts";
 import { z } from "zod";
-import { isSignedWith, signatureOf } from "../team/relay/device-signature.ts";
-import { relayDeviceOf } from "../team/relay/own-device.ts";
+import { isSignedWith } from "../team/relay/device-signature.ts";
 import { readMembersDevices } from "../team/team-devices.ts";
 import { teamOfKey } from "./key-teams.ts";
-import {
-  itemFolders,
-  openedIndex,
-  refOf,
-  type SharedRepository,
-  type SharedTree,
-} from "./shared-tree.ts";
+import { itemFolders, refOf, type SharedRepository, type SharedTree } from "./shared-tree.ts";
 import { teamTag } from "./team-tag.ts";
 
 const PURPOSE = "quillmere list 1";
@@ -24,14 +15,6 @@ const Index = z.object({
   folders: z.array(z.string()).optional().catch(undefined),
   signature: z.object({ device: z.string(), text: z.string() }).optional().catch(undefined),
 });
-
-/** With the signature of this computer, if the service knows its key. */
-export function signedIndex(index: object, ref: string, env: Environment): object {
-  const record = readRelayDevice(env);
-  if (!record) return index;
-  const { id: device, key } = relayDeviceOf(record, env);
-  return { ...index, signature: { device, text: signatureOf(textOf(index, ref), key) } };
-}
 
 /**
  * Who publishes a list. Everybody with the team's key can write one in any name, so members whose
@@ -58,17 +41,6 @@ export async function publisherOf(
   return { name: isAmongMembers ? null : by };
 }
 
-/** Whether a list is as this computer left it: else the person would sign what others changed in it. */
-export async function isUntouched(
-  tree: SharedTree,
-  repository: SharedRepository,
-): Promise<boolean> {
-  const device = readRelayDevice(repository.env);
-  if (!device) return true;
-  const index = await openedIndex(repository, tree);
-  return isSignedBy(device, index, tree) && (await hasOwnItems(index, tree, repository));
-}
-
 /** Whether the items beside an index are those that it was published with. */
 export async function hasOwnItems(
   index: unknown,
@@ -80,17 +52,18 @@ export async function hasOwnItems(
   return JSON.stringify(folders) === JSON.stringify(await itemFolders(repository, tree));
 }
 
-function isSignedBy(
+export function isSignedBy(
   { deviceId, publicKey }: { deviceId: string; publicKey: string },
   index: unknown,
   { kind, owner }: SharedTree,
 ): boolean {
   const { signature } = Index.parse(Object(index));
   if (signature?.device !== deviceId) return false;
-  return isSignedWith(publicKey, textOf(index, refOf(kind, owner)), signature.text);
+  return isSignedWith(publicKey, signedText(index, refOf(kind, owner)), signature.text);
 }
 
-function textOf(index: unknown, ref: string): string {
+/** What is signed of an index: all of it, in its place. */
+export function signedText(index: unknown, ref: string): string {
   const { signature: _, ...said }: Record<string, unknown> = Object(index);
   return [PURPOSE, ref, JSON.stringify(said)].join("\n");
 }
