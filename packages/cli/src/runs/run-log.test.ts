@@ -104,7 +104,7 @@ test("the copy of a run that was restricted hears only that it ended", async () 
 test("what a woken run tells stands behind the message that woke it, also after the clock was set back", async () => {
   const messageEventId = eventId(computer.now + 3_600_000, 9, "quillmere", "m");
   const log = beginRun({ after: messageEventId, messageEventId });
-  await log.noteStart({ folder: "/app", branch: "b" });
+  await log.noteStart({ folder: "/app", branch: "b" }, "default");
   for (const mode of ["plan", "default", "auto"]) await log.noteMode({ mode }, mode);
   expect(ids).toHaveLength(4);
   expect([messageEventId, ...ids].toSorted()).toEqual([messageEventId, ...ids]);

@@ -14,7 +14,7 @@ import { redacted } from "@quillmere/schema/redact.ts";
 import { writesAs } from "../own-agent/own-program.ts";
 import { machineAt, runEvent } from "../runtime/run-place.ts";
 import { copiesOf, copyEnding, isOpenToAll } from "./run-copies.ts";
-import { firstMode, isOrdered, type RunOrder } from "./run-order.ts";
+import { isOrdered, type RunOrder } from "./run-order.ts";
 import type { RunWorktree } from "./worktree.ts";
 
 const PROVIDER = "local-supervisor";
@@ -43,7 +43,8 @@ export class RunLog {
     this.#now = now;
   }
 
-  noteStart({ folder, branch }: RunWorktree): Promise<void> {
+  /** Said once more, it answers a later request for a run of the session: this one goes on. */
+  noteStart({ folder, branch }: RunWorktree, mode: string, requestEventId = ""): Promise<void> {
     const { request, checkout } = this.#order;
     const start = {
       sessionId: request.sessionId,
@@ -61,9 +62,13 @@ export class RunLog {
       harness: request.harness,
       leaseTtlMs: LEASE_MS,
       repository: request.repository,
-      permissionMode: firstMode(this.#order),
+      permissionMode: mode,
     } as const;
-    return this.append("quillmere.session.run_started", start, `${this.runId}:started`);
+    return this.append(
+      "quillmere.session.run_started",
+      start,
+      `${this.runId}:started${requestEventId}`,
+    );
   }
 
   /** The agent works in another mode from now on. */

@@ -199,7 +199,7 @@ export class Run {
     });
     // First: a start that is logged needs an end, should this process die now.
     await this.#saveAgent();
-    await this.#log.noteStart(worktree);
+    await this.#log.noteStart(worktree, this.#mode.now);
     if (worktree.lacks) void this.#notices.tell("info", worktree.lacks);
     if (leaves && !resumes) void this.#notices.tell("info", leaves);
     while (!hasEnded) {
@@ -241,11 +241,15 @@ export class Run {
 
   /** Renews the lease, and hears what people want of this run. */
   async #poll(): Promise<void> {
-    const { order, env } = this.#options;
+    const { order, worktree, env } = this.#options;
     const { runtimeId } = order.request;
     const input = { runtimeId, runs: [this.#log.runId], after: this.#cursor };
     const work = await machineAt(order.place, env).mutate("runtimes.poll", input);
     this.#cursor = work.cursor;
+    for (const { id } of work.requests) {
+      // Nobody heard of this run while its computer slept.
+      if (!this.#ending) void this.#log.noteStart(worktree, this.#mode.now, id);
+    }
     for (const { payload } of work.answers) {
       const answer = PermissionResolvedPayload.safeParse(payload).data;
       if (answer) this.#asks.answer(answer);

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { appendAct } from "@quillmere/backend/store/acts.ts";
@@ -10,6 +11,7 @@ import { isRunning } from "@quillmere/computer/is-running.ts";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { runningOrders } from "../runs/run-order.ts";
 import { PATIENCE } from "../test-person.ts";
+import { machineAt, runEvent } from "./run-place.ts";
 import { MadeRuntime } from "./test-runtime.ts";
 
 /** Windows ends a program without a word to it: there `runtime` finds that the run is over. */
@@ -251,6 +253,34 @@ test.concurrent("a run that is killed takes its agent with it, and what people w
   // Windows does not tell whose process it is.
   if (process.platform !== "win32") expect(order?.agent && isRunning(order.agent.pid)).toBe(false);
   await session.hears("You said: Good morning");
+  await session.stop();
+});
+
+test.concurrent("a run whose computer slept while another one was asked for goes on alone", async () => {
+  const session = await ana.send("Please watch the boats");
+  await session.hears("The water still rises.");
+  const ofSession = async () => {
+    const orders = await runningOrders(ana.env, process.platform);
+    return orders.filter(({ request }) => request.sessionId === session.sessionId);
+  };
+  const [order] = await ofSession();
+  if (!order) return expect.fail("It does not run.");
+  const { place, request } = order;
+  const again = { ...request, requestId: randomUUID() };
+  const about = { key: "again", now: Date.now() };
+  const events = [runEvent(place, "quillmere.session.run_requested", again, about)];
+  await machineAt(place, ana.env).mutate("log.append", { events, from: "runtime" });
+  const started = await session.event("run_started");
+  await vi.waitFor(async () => {
+    const { runEvents } = await session.tail();
+    const { runId } = started ?? {};
+    expect(runEvents.at(-1)).toMatchObject({
+      type: "quillmere.session.run_started",
+      payload: { runId },
+    });
+  }, PATIENCE);
+  await sleep(6_000);
+  expect(await ofSession()).toHaveLength(1);
   await session.stop();
 });
 
