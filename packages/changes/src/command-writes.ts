@@ -6,7 +6,7 @@ import { scriptWrites, tellsOfWriting } from "./script-writes.ts";
 import { workingCommandText } from "./shell-command.ts";
 import { shellLines } from "./shell-writes.ts";
 
-/*
+/**
  * A person often commits what an agent wrote, and `why` then asks which lines are the agent's. For files
  * that a command changed, this tells it by the command's words, as a reader would. After
  * `sed -i s/low/high/ tides.txt` the lines with "high" are the agent's, and not what the person typed into
@@ -72,12 +72,7 @@ export function linesOfCall({ tool, input, output }: EndedCall): LinesOfCall {
     const file = inShellNames(changed);
     const isWindows = isWindowsAbsolutePath(changed.path);
     const { command, commands } = isWindows ? onWindows : typed;
-    if (command === undefined) {
-      // Tools of other makers name their files from the top, if not wholly.
-      const place = file.path.slice(file.root.length + 1);
-      const told = JSON.stringify(input ?? "").replaceAll("\\\\", "/");
-      return isAuthor && told.includes(place) ? lines : [];
-    }
+    if (command === undefined) return [];
     if (file.isSubmodule) return movesSubmodule(command, commands, file) ? lines : [];
     if (!isAuthor) return [];
     const run = scripts.filter(({ path }) => command.includes(pathBaseName(path) ?? path));

@@ -1,7 +1,7 @@
 import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { namesFile, type PlacedFile } from "./named-paths.ts";
 
-/*
+/**
  * Commands hand their work to scripts in any language. This tells whether a text writes a file that it
  * names, by the few forms in which languages say so, or whether a program's output says that it did.
  * `open("tides.txt", "w")` writes the file, and `open("tides.txt")` does not.

@@ -5,7 +5,7 @@ import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { parseFields } from "@quillmere/changes/tool-input.ts";
 import type { ScriptRuns } from "@quillmere/schema/procedures/machine/commits.ts";
 
-/*
+/**
  * A command may say nothing of the files that it writes, since a script of the repository does it. This
  * reads that script as the commit has it, and those that it starts. `npm run generate` leads by way of
  * package.json to scripts.sh, and `> boats.txt` stands there.
@@ -18,7 +18,6 @@ const MOST_SCRIPTS = 100;
 const NAMES = /[\w@./:-]+/g;
 const PACKAGE = "package.json";
 const RUNS_PACKAGE = /\b(?:bun|npm|pnpm|yarn)\b/;
-const RUNS_MAKE = /\bmake\b/;
 
 interface Script {
   text: string;
@@ -70,7 +69,6 @@ function foldersAround(path: string): string[] {
 function runBy(text: string, folders: ReadonlySet<string>): string[] {
   const names = new Set(text.match(NAMES));
   if (RUNS_PACKAGE.test(text)) names.add(PACKAGE);
-  if (RUNS_MAKE.test(text)) names.add("Makefile");
   return [...folders].flatMap((folder) => Array.from(names, (name) => posix.join(folder, name)));
 }
 
