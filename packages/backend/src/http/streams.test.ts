@@ -42,7 +42,8 @@ test("a computer that sleeps ends what its agent seemed to do, until it is heard
   hear();
   expect(await next()).toContain('"status":null');
   const opened = await open();
-  expect(await opened()).toContain('"status":null');
+  let told = "";
+  while (!told.includes('"status":null')) told += await opened();
   await heartbeat();
   hear();
   expect(await next()).toContain('"state":"thinking"');

@@ -607,6 +607,11 @@ test("a fork is no more open than its source, and its source's people have no pa
   const fork = sessions.find((session) => session.sessionId === intoSessionId);
   expect(fork?.displayTitle).toBe("Salaries (fork)");
   expect(fork?.participants.map(({ name }) => name)).toEqual(["Dana"]);
+  const reader = { sessionId, principalId: lee.caller.principalId };
+  await backend.call("sessions.grantAccess", reader, dana);
+  const { intoSessionId: own } = await backend.call("sessions.fork", { sessionId }, lee);
+  const { scope } = await backend.call("sessions.sharing", { sessionId: own }, lee);
+  expect(scope).toBe("restricted");
   const elsewhere = { sessionId, atEventId: "01JBXYZ0000000000000000000" };
   await expect(backend.call("sessions.fork", elsewhere, dana)).rejects.toThrow(
     "That message is not in this session.",
