@@ -7,10 +7,10 @@ import { madeYears } from "@quillmere/backend/test-years.ts";
 import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
 
 export const name = "the slowest of seven pages with 50,000 sessions";
-/** What grows with each session by itself, as the count of decisions without an issue, makes up half of it. */
+/** Decisions are the slowest: those that reach no issue are counted, and that takes half of the time. */
 export const goal = 3;
 
-const ROUNDS = 9;
+const ROUNDS = 15;
 const NOW = Date.parse("2026-11-04T12:00:00.000Z");
 
 /** In times of the same call with 5,000 sessions. */
@@ -19,7 +19,7 @@ export async function ratio(): Promise<number> {
   process.once("exit", () => removeTestFolder(folder));
   const few = callsOn(join(folder, "few.db"), 5000);
   const many = callsOn(join(folder, "many.db"), 50_000);
-  return Math.max(...many.map((call, place) => bestOf(call) / bestOf(few[place] ?? call)));
+  return Math.max(...many.map((call, place) => compared(call, few[place] ?? call)));
 }
 
 function callsOn(file: string, sessions: number): (() => void)[] {
@@ -31,7 +31,7 @@ function callsOn(file: string, sessions: number): (() => void)[] {
   return [
     ask("decisions.byIssue", { limit: 200, summary: true }),
     ask("notes.shareable"),
-    ask("memory.recall", { query: "From where is the ferry measured?", limit: 10 }),
+    ask("memory.recall", { query: "From where is the lighthouse measured?", limit: 10 }),
     ask("projects.detail", { entityId: projectId }),
     ask("issues.detail", { entityId: issueId }),
     ask("issues.list", { limit: 2000 }),
@@ -39,11 +39,18 @@ function callsOn(file: string, sessions: number): (() => void)[] {
   ];
 }
 
-function bestOf(call: () => void): number {
-  const times = Array.from({ length: ROUNDS }, () => {
-    const startedAt = performance.now();
-    call();
-    return performance.now() - startedAt;
-  });
-  return Math.min(...times);
+/** The two take turns, so that a busy moment of the machine hits both. */
+function compared(subject: () => void, yardstick: () => void): number {
+  let [own, yard] = [Infinity, Infinity];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    yard = Math.min(yard, timeOf(yardstick));
+    own = Math.min(own, timeOf(subject));
+  }
+  return own / yard;
+}
+
+function timeOf(call: () => void): number {
+  const startedAt = performance.now();
+  call();
+  return performance.now() - startedAt;
 }

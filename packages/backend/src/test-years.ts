@@ -16,6 +16,8 @@ const A_DAY = 25;
 const TOGETHER = 250;
 /** One session in so many is about an issue, on which a colleague comments. */
 const AN_ISSUE = 4;
+/** Few memories name their issue. */
+const NAMED = 40;
 /** A project takes as long. */
 const A_PROJECT = 1000;
 /** Older issues are done and comments on them read, and no older memory is shared. */
@@ -91,7 +93,8 @@ function madeWork(sql: Sql, me: Admission, colleague: Admission, number: number)
   const created = { itemId, ref, title: `Tidy the ${thing}`, status } as const;
   const made = tell("quillmere.item.created", created);
   const comment = tell("quillmere.item.comment_posted", said, colleague);
-  const statement = `The ${thing} of ${ref} is measured from the pier`;
+  const named = number % NAMED === 0 ? ` for ${ref}` : "";
+  const statement = `The ${thing} is measured from the pier${named}`;
   const decision = { sessionId, statement, type: "Decision" } as const;
   const remembered = tell("quillmere.memory.remembered", decision);
   const shared = { memoryId: remembered.id, memoryKind: "remembered", shareable: true } as const;

@@ -22,7 +22,7 @@ export function decisionLogs(
   return { logs: logsOf(context, issues, summary), unlinkedCount };
 }
 
-function firstOpen(context: ReadContext, itemIds: readonly string[], limit: number): string[] {
+function firstOpen(context: ReadContext, itemIds: Iterable<string>, limit: number): string[] {
   const open: string[] = [];
   for (const id of itemIds) {
     if (open.length === limit) break;
@@ -35,9 +35,9 @@ function firstOpen(context: ReadContext, itemIds: readonly string[], limit: numb
  * The issues that decisions reach through their sessions or by name, that of the newest decision first,
  * or those of one decision. Sessions are taken in the order of their ids, in which their decisions lie.
  */
-function issuesWithDecisions({ sql, caller }: ReadContext, eventId?: string): string[] {
+function* issuesWithDecisions({ sql, caller }: ReadContext, eventId?: string): Iterable<string> {
   const which = eventId === undefined ? part`TRUE` : part`event_id = ${eventId}`;
-  const rows = sql.all<{ item_id: string }>`
+  const issues = sql.each<{ item_id: string }>`
     WITH worked AS MATERIALIZED (
       SELECT name AS item_id, session_id FROM session_names
       WHERE kind = 'issue' AND ${visibleTo(caller)}
@@ -50,7 +50,7 @@ function issuesWithDecisions({ sql, caller }: ReadContext, eventId?: string): st
       FROM worked CROSS JOIN recorded_decisions ON top_id = worked.session_id
       UNION ALL SELECT item_id, event_id FROM decision_refs CROSS JOIN item_refs USING (ref)
     ) WHERE ${which} GROUP BY item_id ORDER BY max(event_id) DESC`;
-  return rows.map(({ item_id }) => item_id);
+  for (const { item_id } of issues) yield item_id;
 }
 
 /**
