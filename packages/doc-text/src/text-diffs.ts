@@ -1,5 +1,5 @@
 import { lcsSteps, type Step } from "@quillmere/changes/lcs.ts";
-import { Composition, compose, lengthOf, type TextOp } from "./text-operations.ts";
+import { Composition, compose, type TextOp } from "./text-operations.ts";
 
 /**
  * The operation that turns one text into the other: one replaced stretch, which is exact for a key
@@ -117,13 +117,8 @@ function fromSteps(
   const op = new Composition();
   let [gone, come] = ["", ""];
   const replace = () => {
-    let kept = gone.length;
     // As early as it can stand: what others type in an empty item stays behind the box that it gets.
-    for (const part of fromDiff(gone, come, 0)) {
-      op.push(part);
-      if (typeof part !== "string") kept -= lengthOf(part);
-    }
-    op.push(kept);
+    op.append(fromDiff(gone, come, 0), gone.length);
     [gone, come] = ["", ""];
   };
   let [i, j] = [0, 0];

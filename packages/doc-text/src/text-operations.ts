@@ -128,7 +128,7 @@ export function transformPosition(position: number, op: TextOp, insertAfter = fa
   return Math.max(0, moved);
 }
 
-export function lengthOf(part: TextOpPart): number {
+function lengthOf(part: TextOpPart): number {
   if (typeof part === "object") return part.d;
   return typeof part === "string" ? part.length : part;
 }
@@ -184,6 +184,16 @@ export class Composition {
     } else {
       this.#parts.push(part);
     }
+  }
+
+  /** Goes on with an operation that was made for the next `length` characters alone. */
+  append(op: TextOp, length: number): void {
+    let kept = length;
+    for (const part of op) {
+      this.push(part);
+      if (typeof part !== "string") kept -= lengthOf(part);
+    }
+    this.push(kept);
   }
 
   finish(): TextOp {
