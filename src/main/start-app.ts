@@ -25,8 +25,12 @@ export async function startApp(options: LaunchOptions): Promise<App | undefined>
   }
   system.onOpenLink((url) => withLinks((links) => links.follow(url)));
 
-  const showing = startShowing(launch);
-  showing.catch(() => {}); // it is awaited below, perhaps after it has failed
+  const spawned = Promise.withResolvers<void>();
+  const showing = startShowing(launch, spawned.resolve);
+  // It is awaited below, perhaps after it has failed.
+  showing.catch(() => {}).finally(spawned.resolve);
+  // To load the rest of the app keeps this thread busy: nothing could start the browser meanwhile.
+  await spawned.promise;
   // The person's login shell is asked only now: to start it takes as long as to start the browser.
   void launch.findAgentPath();
   const { prepareApp, runApp } = await import("./run-app.ts");
@@ -39,7 +43,7 @@ export async function startApp(options: LaunchOptions): Promise<App | undefined>
 }
 
 /** Settles when windows can be made. */
-function startShowing({ host, env, mode }: Launch): Promise<void> {
+function startShowing({ host, env, mode }: Launch, onSpawn: () => void): Promise<void> {
   const { system } = host;
   const isUnseen = windowPresentation(mode) === "hidden";
   const hasDisplay = system.facts.platform !== "linux" || env.DISPLAY || env.WAYLAND_DISPLAY;
@@ -48,5 +52,5 @@ function startShowing({ host, env, mode }: Launch): Promise<void> {
       "There is no display here, so the windows stay hidden. For a picture of one, run: QUILLMERE_DESKTOP_CAPTURE=window.png npm start",
     );
   }
-  return system.start({ unseen: isUnseen || !hasDisplay });
+  return system.start({ unseen: isUnseen || !hasDisplay, onSpawn });
 }

@@ -6,7 +6,7 @@ import { gnomeIdleMs } from "./desktop/idle.ts";
 import { claimLinkScheme } from "./desktop/link-scheme.ts";
 import { openOutside } from "./desktop/open-outside.ts";
 import type { DesktopTheme, Theme } from "./desktop/theme.ts";
-import type { HostOptions, Off, System } from "./host.ts";
+import type { HostOptions, Off, StartOptions, System } from "./host.ts";
 import { claimInstance } from "./instance.ts";
 import { Listeners } from "./listeners.ts";
 import { log } from "./log.ts";
@@ -65,8 +65,8 @@ export class DesktopSystem implements System {
     else await claimLinksNatively(options, platform);
   }
 
-  start({ unseen }: { unseen: boolean }): Promise<void> {
-    return this.#options.browser.start(this.profileFolder, unseen);
+  start(options: StartOptions): Promise<void> {
+    return this.#options.browser.start(this.profileFolder, options);
   }
 
   /** Here they come as arguments, on a Mac too: a small app starts this one with them. */
