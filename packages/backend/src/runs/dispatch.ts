@@ -18,7 +18,7 @@ import { Refusal } from "../refusal.ts";
 import { factWithKey } from "../store/event-log.ts";
 
 /** What a run request takes. */
-const LONGEST_PROMPT = 64_000;
+export const LONGEST_PROMPT = 64_000;
 
 /** For an agent that has no mode for planning. */
 const PLAN_ONLY =

@@ -7,6 +7,7 @@ import { isOpenToAll } from "../read-models/session-access.ts";
 import { foldedSession } from "../read-models/session-rows.ts";
 import { eventAt, eventsOfType } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
+import { LONGEST_PROMPT } from "./dispatch.ts";
 import { requestWaits } from "./requests.ts";
 import { changedAsleep, type WakeUp, wakeUp } from "./wake-up.ts";
 
@@ -29,7 +30,7 @@ export function goOn(
     model,
     sessionId,
     requestId: randomUUID(),
-    prompt: text,
+    prompt: text.slice(0, LONGEST_PROMPT),
     resume: { after, messageEventId, ...(isCleared && { isCleared }) },
     ...(!isOpenToAll(context.sql, sessionId) && { isRestricted: true }),
   });
