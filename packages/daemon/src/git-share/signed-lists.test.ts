@@ -101,11 +101,20 @@ test("nobody publishes in the name of a member whose computer signs", async () =
   expect(await told()).toEqual(["null: Tides"]);
   await signIn(ben);
   tellDevices(ana, [ben, eve]);
+  const asBen = { by: "Ben", principalId: principalOf("Ben") };
+  const other = randomUUID();
+  forgetRelayDevice({ env: eve.computer.env });
+  await forge(other, asBen);
+  // As long as nobody has seen him sign, this may be an earlier version of his, unless he has left.
+  expect(await told()).toEqual(["Ben: Forged", "Ben: Tides"]);
+  tellDevices(ana, [eve]);
+  expect(await told()).toEqual(["null: Tides"]);
+  tellDevices(ana, [ben, eve]);
   await ben.publish();
   expect(await told()).toEqual(["Ben: Tides"]);
 
-  const asBen = { by: "Ben", principalId: principalOf("Ben") };
-  const other = randomUUID();
+  await signIn(eve);
+  tellDevices(ana, [ben, eve]);
   await forge(other, asBen);
   expect(await told()).toEqual(["Ben: Tides"]);
   await forge(other, { by: "Ben" });

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { isSignedWith } from "../team/relay/device-signature.ts";
-import { readMembersDevices } from "../team/team-devices.ts";
+import { noteThatSigns, readMembersDevices } from "../team/team-devices.ts";
 import { teamOfKey } from "./key-teams.ts";
 import { itemFolders, refOf, type SharedRepository, type SharedTree } from "./shared-tree.ts";
 import { teamTag } from "./team-tag.ts";
@@ -17,23 +17,32 @@ const Index = z.object({
 });
 
 /**
- * Who publishes a list. Everybody with the team's key can write one in any name, so members whose
- * computers the service knows sign theirs: what only says to be from one of them answers nothing.
+ * Who publishes a list. Everybody with the team's key can write one in any name, so computers sign theirs
+ * with the key that the service knows of them. Earlier versions don't: an unsigned list counts as long as
+ * its person is on the team and none of their computers has been seen to sign.
  */
 export async function publisherOf(
   index: unknown,
   tree: SharedTree,
   repository: SharedRepository,
 ): Promise<{ name: string | null } | undefined> {
+  const { env } = repository;
   const { by, principalId } = Index.parse(Object(index));
-  const devices = readMembersDevices(repository.env);
-  const isClaimed = (device: { principalId: string }) => device.principalId === principalId;
-  const signer = devices
-    .filter((device) => principalId === undefined || isClaimed(device))
-    .find((device) => isSignedBy(device, index, tree));
-  if (signer) return { name: signer.name };
-  if (devices.some(isClaimed)) return undefined;
-  // Others have no key that the service knows. Among members no name is believed without one.
+  const devices = readMembersDevices(env);
+  const isNamed = principalId !== undefined;
+  const claimed = devices.filter((one) =>
+    isNamed ? one.principalId === principalId : one.name === by,
+  );
+  const signer = (isNamed ? claimed : devices).find((one) => isSignedBy(one, index, tree));
+  if (signer) {
+    if (!signer.signs) noteThatSigns(signer.deviceId, env);
+    return { name: signer.name };
+  }
+  const [person] = claimed;
+  const mustSign = claimed.some(({ signs, hasLeft }) => signs || hasLeft);
+  if (person && !mustSign) return { name: person.name };
+  if (person && isNamed) return undefined;
+  // Of others the service knows no key. Among members no name is believed without one.
   const orgId = tree.keyId && (await teamOfKey(tree.keyId, repository));
   const isAmongMembers = devices.some(
     (device) => device.orgId === orgId || teamTag(device.orgId) === tree.team,

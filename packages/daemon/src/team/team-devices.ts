@@ -11,6 +11,10 @@ const MembersDevice = z.object({
   /** Whose it is, in the team. */
   principalId: z.guid(),
   name: z.string().nullable(),
+  /** This computer has seen a list that it signed. */
+  signs: z.boolean().default(false),
+  /** Its person is not on the team any more. */
+  hasLeft: z.boolean().default(false),
 });
 export type MembersDevice = z.infer<typeof MembersDevice>;
 
@@ -19,6 +23,12 @@ const devices = new TeamList("devices", MembersDevice);
 /** The computers of the people on this person's teams, as the service told it last. */
 export function readMembersDevices(env: Environment): MembersDevice[] {
   return devices.read(env);
+}
+
+export function noteThatSigns(deviceId: string, env: Environment): void {
+  devices.change(env, (all) =>
+    all.map((one) => (one.deviceId === deviceId ? { ...one, signs: true } : one)),
+  );
 }
 
 /**
@@ -30,10 +40,17 @@ export function saveMembersDevices(
   env: Environment,
 ): void {
   const known = devices.read(env).filter((one) => one.orgId === orgId);
-  const byId = new Map(known.map((one) => [one.deviceId, one]));
+  const personOf = (principalId: string) => people.find((one) => one.principalId === principalId);
+  const byId = new Map(
+    known.map((one) => [one.deviceId, { ...one, hasLeft: !personOf(one.principalId) }]),
+  );
   for (const { deviceId, publicKey, principalId } of roster.devices) {
-    const person = people.find((one) => one.principalId === principalId);
-    if (person) byId.set(deviceId, { orgId, deviceId, publicKey, principalId, name: person.name });
+    const person = personOf(principalId);
+    if (!person) continue;
+    const signs = byId.get(deviceId)?.signs ?? false;
+    const { name } = person;
+    const device = { orgId, deviceId, publicKey, principalId, name, signs, hasLeft: false };
+    byId.set(deviceId, device);
   }
   const next = [...byId.values()];
   if (JSON.stringify(known) === JSON.stringify(next)) return;

@@ -1,4 +1,11 @@
-import { createPublicKey, generateKeyPairSync, hash, type KeyObject, verify } from "node:crypto";
+import {
+  createPublicKey,
+  generateKeyPairSync,
+  hash,
+  type KeyObject,
+  randomInt,
+  verify,
+} from "node:crypto";
 import type { DeviceKey } from "./device-key.ts";
 
 /** The curve's coordinates are counted up to the one, its points up to the other. */
@@ -18,6 +25,7 @@ export function signatureOf(text: string, { publicKey, privateKey }: DeviceKey):
   return isRight ? signature : signWith(-secret, text, publicKey);
 }
 
+/** Anybody can sign for a key that is no real one, such as 0: whoever registers that gives away their own name. */
 export function isSignedWith(publicKey: string, text: string, signature: string): boolean {
   const x = signingPoint(publicKey).toString("base64url");
   const key = createPublicKey({ key: { kty: "OKP", crv: "Ed25519", x }, format: "jwk" });
@@ -26,12 +34,23 @@ export function isSignedWith(publicKey: string, text: string, signature: string)
 
 /** What Ed25519 does, but with the secret number itself: it would make one from a seed. */
 function signWith(secret: bigint, text: string, publicKey: string): string {
-  // A new key is a secret number with its point, to be used this once.
-  const once = halvesOf(generateKeyPairSync("ed25519").privateKey);
-  const onceSecret = secretNumber(hash("sha512", once.secret, "buffer").subarray(0, 32));
+  const once = newOnce();
   const said = Buffer.concat([once.point, signingPoint(publicKey), Buffer.from(text)]);
-  const proof = onceSecret + numberIn(hash("sha512", said, "buffer")) * secret;
+  const proof = once.secret + numberIn(hash("sha512", said, "buffer")) * secret;
   return Buffer.concat([once.point, bytesOf(proof, ORDER)]).toString("base64url");
+}
+
+/**
+ * A secret number with its point, to be used once. Any pattern in such numbers would tell of the device's
+ * key after enough signatures. Those of new keys lie in one half of all, their opposites in the other.
+ */
+function newOnce(): { secret: bigint; point: Buffer } {
+  const { secret: seed, point } = halvesOf(generateKeyPairSync("ed25519").privateKey);
+  const secret = secretNumber(hash("sha512", seed, "buffer").subarray(0, 32));
+  if (randomInt(2) === 0) return { secret, point };
+  // The last bit tells a point from its opposite.
+  point.writeUInt8(point.readUInt8(31) ^ 0x80, 31);
+  return { secret: -secret, point };
 }
 
 /** The point of an X25519 key as Ed25519 writes it. */
