@@ -1,7 +1,8 @@
 import type { IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
 import type { EmptyWords } from "@quillmere/ui/issues/empty-words.ts";
-import type { IssueViewState } from "@quillmere/ui/issues/issue-view-state.ts";
+import { DEFAULT_VIEWS, type IssueViewState } from "@quillmere/ui/issues/issue-view-state.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { useMemo } from "react";
 import { DesktopIssuesList } from "../issues/desktop-issues-list.tsx";
 import { useIssueSync } from "../issues/use-issue-sync.ts";
 import { useApi } from "../shell/shell-context.ts";
@@ -31,5 +32,10 @@ export function ObjectIssuesList(props: ObjectIssuesListProps) {
     identity: { principalId: me?.principalId ?? "", unmerged: [] },
     ...given,
   };
-  return <DesktopIssuesList {...rest} isPart payload={payload} onChanged={onChanged} />;
+  const saved = rest.initialState?.show ?? "all";
+  // A view may be saved from a list that offers others.
+  const views = useMemo(() => [...new Set([...DEFAULT_VIEWS, saved])], [saved]);
+  return (
+    <DesktopIssuesList {...rest} isPart views={views} payload={payload} onChanged={onChanged} />
+  );
 }

@@ -63,8 +63,11 @@ test.each([
   },
 );
 
-test("a saved view opens on what it was saved with, and leads back to it", async () => {
-  const saved = { ...view, query: { show: "assigned" }, updatedAt: "2026-11-04T10:00:00.000Z" };
+test.each([
+  { show: "assigned", name: /^My issues/ },
+  { show: "backlog", name: /^Backlog/ }, // as the workspace's own list offers it
+])("a view saved with $show opens on that, and leads back to it", async ({ show, name }) => {
+  const saved = { ...view, query: { show }, updatedAt: "2026-11-04T10:00:00.000Z" };
   const answer = (path: string): CallResult => {
     if (path === "views.detail") return { ok: true, data: saved };
     return { ok: true, data: path === "issues.list" ? payloadOf([]) : [] };
@@ -75,11 +78,11 @@ test("a saved view opens on what it was saved with, and leads back to it", async
   render(
     <App bridge={bridge} initialState={state} initialRoute={initialRoute} features={features} />,
   );
-  const isChosen = async (name: RegExp) =>
-    (await screen.findByRole("radio", { name })).getAttribute("aria-checked") === "true";
-  expect(await isChosen(/^My issues/)).toBe(true);
+  const choice = await screen.findByRole("radio", { name });
+  const isChosen = () => choice.getAttribute("aria-checked") === "true";
+  expect(isChosen()).toBe(true);
   fireEvent.click(screen.getByRole("radio", { name: /^All issues/ }));
-  expect(await isChosen(/^My issues/)).toBe(false);
-  fireEvent.click(screen.getByRole("radio", { name: /^My issues/ }));
-  expect(await isChosen(/^My issues/)).toBe(true);
+  expect(isChosen()).toBe(false);
+  fireEvent.click(choice);
+  expect(isChosen()).toBe(true);
 });
