@@ -17,6 +17,11 @@ export const FORK_INTO_AGENTS = Object.entries(FORKS_INTO).flatMap(([id, takesFo
   takesForks && isHarnessId(id) ? [{ id, label: HARNESS_NAMES[id] }] : [],
 );
 
+const names = FORK_INTO_AGENTS.map(({ label }) => label);
+const anyOfThem = new Intl.ListFormat("en-GB", { type: "disjunction" }).format(names);
+/** Refuses every other agent. */
+export const PICK_FORK_AGENT = `Pick ${anyOfThem} to fork into.`;
+
 interface Machine {
   harnesses: readonly Pick<RuntimeHarness, "id" | "installed" | "signedIn" | "launchable">[];
 }

@@ -14,7 +14,7 @@ import {
   type WhyOpenAnswer,
 } from "@quillmere/schema/why.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
-import { FORK_INTO_AGENTS } from "@quillmere/session-runtime/fork-agent.ts";
+import { FORK_INTO_AGENTS, PICK_FORK_AGENT } from "@quillmere/session-runtime/fork-agent.ts";
 import { z } from "zod";
 import type { CliCommand } from "../cli/command.ts";
 import { runCliJson, UNKNOWN_FORM } from "../cli/run.ts";
@@ -152,7 +152,7 @@ function intoArgs(agent: unknown): string[] {
   if (agent == null || agent === "") return [];
   const into = FORK_INTO_AGENTS.find(({ id }) => id === agent);
   if (into) return ["--into", into.id];
-  throw new Error("Pick Claude Code, Codex, Gemini CLI or OpenCode to fork into.");
+  throw new Error(PICK_FORK_AGENT);
 }
 
 function forkedOf(answer: unknown): ForkedSession {

@@ -6,6 +6,7 @@ import { readSharedSession } from "@quillmere/daemon/git-share/read-teammates.ts
 import { sharedWorkspaces } from "@quillmere/daemon/git-share/shared-workspaces.ts";
 import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
 import type { ForkedSession } from "@quillmere/schema/why.ts";
+import { PICK_FORK_AGENT } from "@quillmere/session-runtime/fork-agent.ts";
 import { findAgents } from "../agents/agents.ts";
 import type { Surroundings } from "../command.ts";
 import { findSession } from "../find-session.ts";
@@ -58,8 +59,7 @@ async function readyAgent(id: string, { env, platform }: Place): Promise<string>
   const found = { ...env };
   await applyAgentPath(found);
   const agent = (await findAgents(found, platform)).find((one) => one.id === id);
-  if (!agent?.help)
-    throw new Error("Pick Claude Code, Codex, Gemini CLI or OpenCode to fork into.");
+  if (!agent?.help) throw new Error(PICK_FORK_AGENT);
   const { label, path, signedIn, help } = agent;
   if (!path)
     throw new Error(`${label} is not installed here. Run ${help.install}, then fork again.`);
