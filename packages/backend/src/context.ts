@@ -21,7 +21,10 @@ export interface WriteContext extends ReadContext {
 
 /** What a procedure reaches on the main thread. */
 export interface MainContext extends ReadContext {
-  /** As in a write, for what was done first in the world outside. */
+  /**
+   * Writes one act of the caller, as in a write: for what was done first outside the store, such as at a
+   * tracker.
+   */
   append: AppendAct<Promise<string>>;
   /** Tells after each write that changed something in the store. Answers what ends it. */
   onChange(listener: () => void): () => void;
@@ -31,7 +34,7 @@ export interface MainContext extends ReadContext {
   call: Calls;
   activity: ActivityBoard;
   openDocs: DocBoard;
-  /** By runtime: when it last polled. The store learns of it less often. */
+  /** When each machine last asked for runs, by its id. The store learns of it less often. */
   machinesSeen: Map<string, string>;
   ports: Ports;
   /** A ticket for one stream of a channel, as "session:<id>". */

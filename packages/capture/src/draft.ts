@@ -13,7 +13,10 @@ export interface Draft {
   /** The top of a tree of subagents: its readers may read this too. */
   root: string;
   payload: Readonly<Record<string, unknown>>;
-  /** Of a session that a run began: whether it is for the copies, or for the log that sent the run. */
+  /**
+   * In a session that a run began: whether the event is for the workspaces with copies, or for the one that
+   * sent the run.
+   */
   isCopy?: boolean;
 }
 

@@ -64,7 +64,7 @@ export interface CaptureOptions {
   platform?: NodeJS.Platform;
   /** Asks the system which agents run. */
   agents?: () => Promise<AgentProcess[]>;
-  /** The same on Windows. */
+  /** Asks Windows which agents run. */
   windowsAgents?: () => Promise<WindowsAgent[]>;
 }
 
@@ -260,7 +260,7 @@ export class CaptureEngine {
     return isQuiet ? QUIET_LIST_MS : LIST_MS;
   }
 
-  /** The same trouble is told once, until it was another one. */
+  /** Notes a trouble, after which capture goes on. One that repeats itself is noted once. */
   readonly #goOn = (error: unknown): void => {
     const trouble = messageOf(error);
     if (this.#stopping.signal.aborted || trouble === this.#trouble) return;

@@ -28,7 +28,7 @@ export type HandedPost = z.infer<typeof HandedPost>;
 
 /** What the hook does next. */
 export interface HookAnswer {
-  /** For the agent, on standard output; null: print nothing. */
+  /** The hook prints it for the agent; nothing if it is null. */
   print: unknown;
   /** To be posted once the text is printed. */
   handed: HandedPost | null;

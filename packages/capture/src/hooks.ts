@@ -23,7 +23,7 @@ const BOUNDARIES = new Map<string, SteeringBoundary>([
 const NOTHING: HookAnswer = { print: null, handed: null };
 
 export interface HooksOptions {
-  /** Of capture: docs for later lie in it. */
+  /** Capture's own folder. Docs that an agent gets later lie in it. */
   folder: string;
   positions: Positions;
   repositories: Repositories;

@@ -96,7 +96,7 @@ export class Listing {
     this.#relisting ??= this.#relist();
   }
 
-  /** Also what came during a listing is worth another one. */
+  /** Lists anew, and once more if folders came meanwhile. */
   async #relist(): Promise<void> {
     while (this.#hasNewFolders && !this.#options.signal.aborted) {
       await sleep(RELIST_MS);

@@ -31,7 +31,7 @@ export interface LiveSessionsOptions {
   now(): number;
   /** Asks the system which agents run. */
   agents?: () => Promise<AgentProcess[]>;
-  /** The same on Windows. */
+  /** Asks Windows which agents run. */
   windowsAgents?: () => Promise<WindowsAgent[]>;
   /** Hears whenever a session shows a sign of life. */
   onLife?: () => void;
@@ -43,7 +43,7 @@ interface LiveSession {
   /** When its process was last seen; only a session that had one can end. */
   runningAt?: number;
   hasEnded?: boolean;
-  /** On Windows: its process was looked for. */
+  /** Windows was asked for its process once. */
   isSought?: boolean;
 }
 

@@ -10,7 +10,7 @@ const MOST_EVENTS = 200;
 const MOST_CHARACTERS = 4 * 1024 * 1024;
 /** The store is on this computer: it costs little to ask, and is back soon. */
 const LONGEST_WAIT_MS = 5_000;
-/** For a copy, which must not hold up the log that sent the run. */
+/** So long a workspace with a copy may take: it must not hold up the one that sent the run. */
 const COPY_MS = 5_000;
 
 export interface OutletOptions {

@@ -74,7 +74,7 @@ export class Positions {
     return row && { position: String(row.position), state: String(row.state) };
   }
 
-  /** Its sessions are remembered as long as it grows. */
+  /** Saves how far a file was read, and that the sessions in it are still of use. */
   saveFile(key: string, { position, state }: SavedFile, sessions: string[]): void {
     const save = this.#sql("insert or replace into files values (?, ?, ?, 0, ?)");
     save.run(key, position, state, this.#now());

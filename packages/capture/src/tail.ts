@@ -23,7 +23,7 @@ export interface FoundRecord {
 
 /** Some whole lines of a file. Everything before `end` has been read. */
 export interface Piece {
-  /** Each is made when its turn comes: it takes far more memory than its line. */
+  /** Parsed one by one as they are taken: a record takes far more memory than its line. */
   records: Iterable<FoundRecord>;
   end: number;
   /** Its last bytes, when it has as many as tell a place in a file. */

@@ -11,7 +11,7 @@ export function printable(text: string): string {
   return stripVTControlCharacters(text).replace(CONTROLS, "");
 }
 
-/** The same value, which a terminal only shows as well: JSON can spell what is dropped above. */
+/** JSON that a terminal only shows. Its value stays the same, since JSON can spell out control characters. */
 export function printableJson(json: string): string {
   return json.replace(CONTROLS, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`);
 }

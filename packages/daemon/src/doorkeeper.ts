@@ -27,7 +27,7 @@ const PATIENCE_MS = 10_000;
 export class Doorkeeper {
   readonly #env: Environment;
   readonly #readTeams: () => Promise<unknown>;
-  /** Of a team's people, by account and team. Nobody waits for the same one twice. */
+  /** The first read of each team's people, by account and team. Later callers wait for the same one. */
   readonly #firstReads = new Map<string, Promise<unknown>>();
   #token: string;
 

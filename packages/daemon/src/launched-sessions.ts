@@ -59,7 +59,7 @@ export function isLaunched(sessionId: string, env: Environment): boolean {
   return existsSync(markOf(sessionId, env));
 }
 
-/** None for all other sessions, and for those of older versions. */
+/** How Quillmere started a session; nothing for one that it did not start, or that an older version did. */
 export function launchedSession(sessionId: string, env: Environment): LaunchedSession | undefined {
   return LaunchedSession.safeParse(readJsonFile(markOf(sessionId, env))).data;
 }

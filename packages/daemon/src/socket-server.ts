@@ -11,7 +11,7 @@ const HEALTH = "/trpc/health.ping";
 const HEALTHY = JSON.stringify({ result: { data: null } });
 /** The inputs of queries travel in the address. */
 const MAX_HEADER_BYTES = 64 * 1024;
-/** What tells or waits, and does no work that would have to be finished. */
+/** Requests that only tell news or wait for some. The daemon may stop in the midst of them. */
 const ENDLESS = /^\/(?:realtime\/|wendrel\/turn$|machine\/trpc\/runtimes\.await$)/;
 /** What requests get to end when the daemon stops. */
 const FAREWELL_MS = 5_000;
@@ -33,7 +33,7 @@ export class SocketServer {
   );
   readonly #opened = Promise.withResolvers<void>();
   readonly #underWay = new Set<Promise<void>>();
-  /** Of the socket's file. A named pipe has none. */
+  /** Tells our socket's file from a later one at its path. A named pipe has none. */
   #inode: number | undefined;
   #connections = 0;
   #wasUsed = false;

@@ -17,7 +17,7 @@ export class SavedSessions {
     this.#now = now;
   }
 
-  /** The same logs; what they are given counts. */
+  /** The given logs, which now count what is written into them. */
   heard(logs: CaptureLog[]): CaptureLog[] {
     if (!RELEASE) return logs;
     return logs.map((log) => ({

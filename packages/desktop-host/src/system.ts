@@ -69,7 +69,7 @@ export class DesktopSystem implements System {
     return this.#options.browser.start(this.profileFolder, options);
   }
 
-  /** Here they come as arguments, on a Mac too: a small app starts this one with them. */
+  /** Never tells of a link: they come as arguments here, on a Mac too, where a small app starts this one with them. */
   onOpenLink(): Off {
     return () => {};
   }

@@ -25,7 +25,7 @@ export const HostedIssue = z.object({
   priority: IssuePriority,
   labels: z.array(z.string().max(100)).max(50),
   links: z.array(z.object({ url: z.url(), title: z.string().max(300).optional() })).max(50),
-  /** In this machine's store, when the assignee was matched; else only the name is kept. */
+  /** In this computer's store, when the assignee was matched; else only the name is kept. */
   assigneePrincipalId: z.guid().nullable(),
   assigneeName: z.string().max(200).nullable(),
   project: z.string().max(200).nullable(),

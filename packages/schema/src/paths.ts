@@ -1,6 +1,6 @@
 /**
  * Paths that one machine reported and another reads. The shape of a path decides which rules hold,
- * never the platform this runs on. For folders of this machine use the system's own rules.
+ * never the platform this runs on. For folders of this computer use the system's own rules.
  */
 
 const WINDOWS_DRIVE = /^[A-Za-z]:[\\/]/;

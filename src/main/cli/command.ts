@@ -70,7 +70,7 @@ function packagedBinary({
   return existsSync(binary) ? binary : undefined;
 }
 
-/** The file name of the tool's release for a machine. */
+/** The file name of the tool's release for a computer. */
 function bundledCliName(platform: string, arch: string): string | undefined {
   if (arch !== "arm64" && arch !== "x64") return undefined;
   // Windows on Arm runs the other build, under emulation.

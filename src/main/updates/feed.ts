@@ -21,7 +21,7 @@ const Build = z.object({
   signature: z.string(),
 });
 
-/** The newest version, with one build for each kind of machine and package. */
+/** The newest version, with one build for each kind of computer and package. */
 const Feed = z.object({
   version: z.string().regex(/^\d+\.\d+\.\d+$/),
   builds: z.record(z.string(), Build),
@@ -39,7 +39,7 @@ export async function fetchFeed(url: string): Promise<Feed> {
   return Feed.parse(parseJson(await readAnswerText(answer)));
 }
 
-/** A build that fits this machine. */
+/** A build that fits this computer. */
 export interface Release {
   version: string;
   url: string;
@@ -64,7 +64,7 @@ export function trustedRelease(
   return { version, url, sha512 };
 }
 
-/** Binds a file to its version and kind of machine, so that no other build can stand in for it. */
+/** Binds a file to its version and kind of computer, so that no other build can stand in for it. */
 export function signedText(version: string, name: string, sha512: string): string {
   return `quillmere-update\n${version}\n${name}\n${sha512}\n`;
 }

@@ -20,7 +20,7 @@ interface InstallOptions {
   isAttended: boolean;
 }
 
-/** How this machine's kind of build waits and is installed. */
+/** How this computer's kind of build waits and is installed. */
 export interface BuildKind {
   /** In the feed: "linux-x64-appimage", "darwin-arm64". */
   buildName: string;
@@ -41,26 +41,26 @@ export function buildKind(
   { facts, profileFolder }: Pick<System, "facts" | "profileFolder">,
   env: Environment,
 ): BuildKind | undefined {
-  const machine = `${facts.platform}-${facts.arch}`;
-  if (facts.platform === "win32") return windowsKind(machine, facts, env);
+  const system = `${facts.platform}-${facts.arch}`;
+  if (facts.platform === "win32") return windowsKind(system, facts, env);
   if (facts.platform === "darwin") {
     const bundle = bundleAround(facts.appFolder);
-    return bundle ? bundleKind(machine, bundle, startCommand(facts, env), env) : undefined;
+    return bundle ? bundleKind(system, bundle, startCommand(facts, env), env) : undefined;
   }
-  if (env.APPIMAGE) return appImageKind(machine, env.APPIMAGE, env);
+  if (env.APPIMAGE) return appImageKind(system, env.APPIMAGE, env);
   const file = path.join(profileFolder, "updates", "quillmere.deb");
-  return packageKind(machine, file, startCommand(facts, env), env);
+  return packageKind(system, file, startCommand(facts, env), env);
 }
 
 /** Only the system's installer puts a package in place. It asks the person, who may decline. */
 function packageKind(
-  machine: string,
+  system: string,
   file: string,
   start: ReturnType<typeof startCommand>,
   env: Environment,
 ): BuildKind {
   return {
-    buildName: `${machine}-deb`,
+    buildName: `${system}-deb`,
     file,
     install: ({ version, restart, isAttended }) => {
       if (restart) startDetached("sh", ["-c", START_AFTER_INSTALL, "sh", file, ...start], env);
@@ -123,10 +123,10 @@ function windowsKind(buildName: string, facts: System["facts"], env: Environment
 }
 
 /** It needs no more room on the disk to take the old one's place. */
-function appImageKind(machine: string, appImage: string, env: Environment): BuildKind {
+function appImageKind(system: string, appImage: string, env: Environment): BuildKind {
   const file = besideApp(appImage);
   return {
-    buildName: `${machine}-appimage`,
+    buildName: `${system}-appimage`,
     file,
     install: ({ restart }) => {
       orComplain(() => {

@@ -6,7 +6,7 @@ interface FileOfSession {
   path: string;
   view?: "net" | "turns";
   commit?: string;
-  /** Of the change to read; else the first that has its sides in git. */
+  /** The call whose change is read. Left out: the first change whose two sides are in git. */
   toolUseId?: string;
 }
 

@@ -11,7 +11,9 @@ import { changesOfCall, type EditCall } from "../read-models/edits.ts";
 import type { Sql } from "../store/sql.ts";
 import type { LinesByPath, LinesOfFile, WrittenCommit } from "./own-lines.ts";
 
-/** Of a line that is known only as a whole. Two people write shorter ones by chance. */
+/**
+ * A line that is known only as a whole proves nothing if it is shorter: two people write such lines by chance.
+ */
 const LEAST_CHARACTERS = 6;
 
 /** An edit as its agent told of it. That of a subagent belongs to the session that started it. */

@@ -28,7 +28,7 @@ export function saveInTracker(context: MainContext, itemId: string): void {
   if (provider) void adopt(context, provider, itemId).catch(() => undefined);
 }
 
-/** It stays the same issue here, and is found by its first ref as well. */
+/** Ties one of our issues to its copy at the tracker. It keeps its id here, and its first ref still finds it. */
 async function adopt(context: MainContext, provider: string, itemId: string): Promise<void> {
   const ticket = await ticketFor(context, provider, itemId);
   await context.append("quillmere.entity.remapped", {

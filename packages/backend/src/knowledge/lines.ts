@@ -139,7 +139,10 @@ export function withCorrections(
   return kept;
 }
 
-/** In the order and at the places where their words stand now. Those that took words away come first. */
+/**
+ * The corrections, each with the place in the doc where its words stand now, from top to bottom. Those that
+ * took words away come first.
+ */
 export function inOrderOf(
   corrections: readonly Correction[],
   lines: readonly KnowledgeLine[],

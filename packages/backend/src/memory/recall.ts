@@ -51,7 +51,7 @@ export function recall(
     }));
 }
 
-/** What is remembered was said, and noted, as well. */
+/** The same words may be found as a memory, in a note and in a message: the first of these stays. */
 function once(found: readonly Found[]): Found[] {
   const said = new Set<string>();
   return found.filter(({ content }) => {

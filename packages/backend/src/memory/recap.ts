@@ -4,7 +4,7 @@ import { namesIn } from "../read-models/names.ts";
 import { IS_WORK } from "../read-models/session-rows.ts";
 import { part } from "../store/sql.ts";
 
-/** Of a session's row: somebody asked for a run, and none has begun. */
+/** Finds the rows of sessions for which somebody asked for a run, and none has begun. */
 const ONLY_ASKED_FOR = part`(row ->> '$.idle.neverStarted'
   OR (row ->> '$.idle.sent' IS NOT NULL AND row ->> '$.idle.runsOn' IS NULL))`;
 

@@ -29,7 +29,7 @@ export interface ModelKeys {
 export type CloudCredential = Exclude<ModelKeyInput, { provider: LocalModelProvider }>;
 
 export interface CloudCredentials {
-  /** As a key is tried and kept. */
+  /** Tries a credential, and keeps one that works. */
   add(
     credential: CloudCredential,
     workspace: Workspace,

@@ -97,7 +97,7 @@ interface DocState {
   updatedAt?: string;
   /** By person: when they last had a hand in a saved version. */
   contributors: Record<string, string>;
-  /** Of the saved text. */
+  /** The words of the saved text, counted. */
   wordCount: number;
   excerpt: string;
   /** What is linked, and what is not any more. */
@@ -128,7 +128,7 @@ export function listDocs(
   return docs.filter((doc) => doc.linkedIssues.includes(mentions) || naming.has(doc.entityId));
 }
 
-/** Those that hold all of it. Those titled so lead. */
+/** The docs that hold all the wanted words; first those with all of them in their titles. */
 function docsWith(sql: Sql, docs: readonly DocRecord[], wanted: readonly string[]): DocRecord[] {
   const holds = (text: string) => {
     const told = text.toLowerCase();

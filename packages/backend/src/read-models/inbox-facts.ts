@@ -27,7 +27,7 @@ export interface InboxFact {
   isDeleted?: true;
   /** It happened long before anybody here could know. */
   isOld?: true;
-  /** It was told before, in the log that its session came from. */
+  /** Its session was copied from another log, which has told people already. */
   isCopy?: true;
 }
 

@@ -34,7 +34,7 @@ export const namedIssues: ReadModel = {
   },
 };
 
-/** Of a row of `named_issues`: a ref that is named once may be a remark. */
+/** Finds the rows of `named_issues` that tell of work: a ref that is named only once may be a remark. */
 export const IS_WORKED_ON = part`(times >= 2 OR commit_count > 0)`;
 
 /** The ticket that most of a session's commits name, else the one that it names most itself. */

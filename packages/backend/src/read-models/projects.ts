@@ -54,7 +54,7 @@ interface ProjectState {
 
 interface Told extends Partial<ProjectFacts> {
   projectId: string;
-  /** When it was so, if not at the time of the event. */
+  /** Since when it is true, if not since the event. */
   at?: string;
   provider?: string;
   deleted?: true;

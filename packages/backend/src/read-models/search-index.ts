@@ -86,7 +86,7 @@ export function* searchMatches(sql: Sql, words: readonly string[]): Iterable<Ind
   }
 }
 
-/** What is found by other words since an event. Most events of a session leave its title alone. */
+/** The object whose title or words an event changes. Most events of a session leave its title alone. */
 function renamedBy(sql: Sql, event: StoredEvent): Indexed | undefined {
   switch (event.type) {
     case "quillmere.session.created":
@@ -151,7 +151,7 @@ interface IndexedObject {
   words?: string | null;
 }
 
-/** What was found by older words is found by them no more. */
+/** Puts an object's words into the index, in place of its earlier ones. */
 function indexWords(sql: Sql, { kind, id, place, title, words }: IndexedObject): void {
   const known = sql.get<{ place: number }>`
     SELECT place FROM search_places WHERE kind = ${kind} AND object_id = ${id}`;

@@ -43,7 +43,7 @@ interface SessionPage {
   nextCursor: string | null;
 }
 
-/** Of a row of `listed_sessions`: it was attached to an issue, or keeps naming a ticket. */
+/** Finds the rows of `listed_sessions` that were attached to an issue, or keep naming a ticket. */
 const WITH_ISSUE = part`session_id IN (
   SELECT session_id FROM session_names WHERE kind = 'issue'
   UNION SELECT session_id FROM session_names CROSS JOIN item_refs ON name = ref

@@ -59,7 +59,7 @@ export const sessionRows: ReadModel = {
   },
 };
 
-/** Of a session's row: an agent works there. A conversation with the assistant is no work. */
+/** Finds the rows of sessions in which an agent works. A conversation with the assistant is no work. */
 export const IS_WORK = part`harness IS NOT ${ASSISTANT_AGENT}`;
 
 export function foldedSession(sql: Sql, sessionId: string): FoldedSession | undefined {

@@ -46,7 +46,7 @@ export function forgetAnswers(sql: Sql, sessionId: string, until: number): void 
   forget(sql, ANSWER, sessionId, until);
 }
 
-/** What was forgotten leaves the disk, too. Not within a transaction. */
+/** Takes forgotten words off the disk, too. Not to be called within a transaction. */
 export function cleanFiles({ sql, exec }: Database): void {
   if (unclean.delete(sql)) exec("PRAGMA wal_checkpoint(TRUNCATE)");
 }

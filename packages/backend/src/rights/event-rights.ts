@@ -15,7 +15,7 @@ import {
 } from "./ownership.ts";
 import { type Asker, hasRole, type SessionRole, withoutRole } from "./session-roles.ts";
 
-/** What somebody may be in a session; else every member of the workspace, or its admins. */
+/** Who may write an event: people by their part in its session, every member of the workspace, or only admins. */
 type Role = SessionRole | "member" | "admin";
 
 interface Right<Payload> {

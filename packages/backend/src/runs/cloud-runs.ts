@@ -7,7 +7,7 @@ export interface CloudCosts {
   /** What of it counts against the cap; all of it when left out. */
   countedUsd?: number;
   sandboxHours: number;
-  /** In US dollars a month, null for none. Left out while the runtime cannot tell them. */
+  /** In US dollars a month, null for none. Left out while the cloud cannot tell them. */
   caps?: { compute: number | null; tokens: number | null };
 }
 
@@ -18,5 +18,5 @@ export interface CloudWorkspace
   costs(month: string): Promise<CloudCosts>;
 }
 
-/** The runtime of cloud sessions. It knows nothing of workspaces that have none. */
+/** What is known of each workspace's cloud sessions; nothing for a workspace that has none. */
 export type CloudRuns = (workspace: Workspace) => CloudWorkspace | undefined;

@@ -136,7 +136,10 @@ function* foldUntil(
   }
 }
 
-/** What arrived since then: more at each turn than came in the last, but for less than a slice. */
+/**
+ * Folds what arrived meanwhile. Each turn folds more than came during the last one, until less than a slice is
+ * left.
+ */
 function* catchUp(
   { sql, transaction }: Database,
   until: number,

@@ -100,7 +100,7 @@ export class Store {
     return running;
   }
 
-  /** What was taken on is done first. */
+  /** Closes the store once it has answered every call that it took. */
   async close(): Promise<void> {
     await Promise.all(Object.values(this.#threads).map((thread) => thread.stop()));
     this.#database.close();

@@ -3,7 +3,7 @@ import type { TrackerEntry } from "@quillmere/schema/procedures/integrations.ts"
 import type { ReadContext } from "../read-context.ts";
 import type { ActPayload, AppendAct } from "../store/act.ts";
 
-/** In which a tracker is read: that goes on after the call which began it. */
+/** What reading a tracker has at hand. It may outlast the call that began it. */
 export interface SyncContext extends ReadContext {
   append: AppendAct<Promise<string>>;
   ports: { clock(): number };

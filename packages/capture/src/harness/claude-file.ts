@@ -29,7 +29,10 @@ export interface ClaudeFile extends CallMemory {
   launched?: string;
   /** What the person typed while the agent worked. */
   queue: Queue;
-  /** Of each older subagent, by the first record of its chain, the newest records. */
+  /**
+   * The newest records of each subagent that an older version wrote into the session's own file, by its first
+   * record.
+   */
   chains: Recent<string[]>;
 }
 

@@ -8,10 +8,10 @@ interface Output {
 /** How a command's result begins: some facts, one a line, then its output. */
 const COMMAND_RESULT =
   /^(?:[^\n]*\n){0,5}?(?:(?:Process exited with code|Exit code:) (-?\d+)|Process running with session ID \S+)\n(?:[^\n]*\n){0,5}?Output:\n?/;
-/** The same of a tool that is no command. */
+/** How the result of another tool begins, before its output. */
 const TOOL_RESULT = /^Wall time: [^\n]*\nOutput:\n?/;
 
-/** The same of a script. */
+/** How a script's result begins, before its output. */
 const SCRIPT_RESULT = /^Script (completed|failed)\n(?:Wall time [^\n]*\nOutput:\n+)?/;
 /** A call that never ran: the person refused it, or it made no sense. */
 const NEVER_RAN =

@@ -26,7 +26,10 @@ export function codexFolder(home: string, env: Environment): string {
   return env.CODEX_HOME || join(home, ".codex");
 }
 
-/** Follows the rollout files of Codex. Only the first `session_meta` counts: a fork repeats its parent's. */
+/**
+ * Follows the rollout files of Codex. Only the first `session_meta` counts: a fork repeats its parent's.
+ * `{"timestamp":"2026-11-04T14:05:16.674Z","type":"event_msg","payload":{"type":"agent_message","message":"…"}}`
+ */
 export const codex: Harness<Thread> = {
   id: CODEX,
   places: (home, env) => {

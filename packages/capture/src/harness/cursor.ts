@@ -34,6 +34,7 @@ interface State {
  * Follows the transcripts of Cursor. They hold words and calls, but neither ids nor results, and the
  * time of the prompts alone. A resumed session is written anew as a whole, so a message is known by
  * its prompt, its place after it and its content.
+ * `{"role":"assistant","message":{"content":[{"type":"tool_use","name":"Shell","input":{"command":"npm test"}}]}}`
  */
 export const cursor: Harness<State> = {
   id: ID,

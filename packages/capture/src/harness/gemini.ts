@@ -31,7 +31,10 @@ interface State {
   told: Told;
 }
 
-/** Follows the chats of Gemini CLI. A line with a known id takes the place of the earlier one. */
+/**
+ * Follows the chats of Gemini CLI. A line with a known id takes the place of the earlier one.
+ * `{"id":"b3896bde-…","timestamp":"2026-11-05T16:20:39.125Z","type":"gemini","content":"By name, then."}`
+ */
 export const gemini: Harness<State> = {
   id: ID,
   places: (home) => [{ folder: join(home, ".gemini", "tmp"), file: /[\\/]chats[\\/].*\.jsonl?$/ }],

@@ -45,6 +45,7 @@ interface State {
 /**
  * Follows one session of OpenCode, whether it lies in files or in a database. Each record says its
  * `kind`: the session, then for each message the message, its parts, and the message again as its end.
+ * `{"kind":"part","id":"prt_1","messageID":"msg_2","type":"text","text":"Found it."}`
  */
 export const opencode: Reader<State> = {
   id: ID,

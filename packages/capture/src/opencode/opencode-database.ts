@@ -23,7 +23,7 @@ const TOUCHED = `
   group by session_id`;
 
 interface Look {
-  /** Of the files. */
+  /** Changes whenever the database's files do. */
   stamp: string;
   at: number;
   /** False after the first look: more may have been written in the same tick. */

@@ -4,7 +4,10 @@ import { isRecord, parsed } from "../harness/json.ts";
 import { readText } from "../regular-file.ts";
 import { changeTime, type OpenCodeChange, type OpenCodeStore } from "./opencode-store.ts";
 
-/** So many sessions are asked whether they were written to without being marked as changed. */
+/**
+ * The latest sessions, so many of them, are looked at even if their own files did not change: an answer may
+ * have grown.
+ */
 const RECENT = 5;
 
 interface SmallFile {

@@ -32,7 +32,7 @@ export const hook: Command = async (surroundings) => {
     await nameWindowsAgent(told, surroundings).catch(() => undefined);
 };
 
-/** Its session counts as ended when this process is gone. */
+/** On Windows, tells the daemon which process is the agent's: the session has ended once that is gone. */
 async function nameWindowsAgent(told: Told, { env }: Surroundings): Promise<void> {
   const { windowsAgent } = await import("../hook/windows-agent.ts");
   const pid = await windowsAgent();

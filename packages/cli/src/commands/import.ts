@@ -70,10 +70,10 @@ function letEarlierGo(roots: readonly string[], env: Environment): void {
   });
 }
 
-/** By session, whether a log did not have it yet. */
+/** For each session, by its id, whether it was new to a log. */
 type FoundSessions = Map<string, boolean>;
 
-/** With positions of its own: it reads everything, whatever was read before. */
+/** Reads every session of the repositories from its beginning, whatever capture has read before. */
 async function readAll(roots: string[], { env, note }: Surroundings): Promise<FoundSessions> {
   const found: FoundSessions = new Map();
   const logs = new Map<string, CaptureLog[]>();

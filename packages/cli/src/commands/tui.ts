@@ -54,7 +54,7 @@ export const tui: Command = async ({ env, args, isTerminal, print }) => {
   }
 };
 
-/** By their ids. */
+/** What to call those who wrote the messages, by their ids. The reader is left out. */
 async function namesOfOthers(
   messages: readonly TailMessage[],
   client: ApiClient,

@@ -9,7 +9,7 @@ export function hasAnthropicKey(env: Environment): boolean {
   return Boolean(env[variable]?.trim()) || readKeptKey(env)?.provider === "anthropic";
 }
 
-/** That key. Asking a keystore for it holds up the thread. */
+/** The person's key for Anthropic's models. A keystore that is asked for it holds up the thread. */
 export function readAnthropicKey(env: Environment): ModelAccess | undefined {
   const kept = readKeptKey(env);
   const saved = () => (kept?.provider === "anthropic" ? readSecretOf(kept, env) : undefined);

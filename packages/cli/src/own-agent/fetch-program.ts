@@ -24,7 +24,7 @@ export interface PackedProgram {
   sha512: string;
   /** Its path in the package. */
   file: string;
-  /** That it may take on the disk. */
+  /** A program that unpacks to more is refused. */
   mostBytes: number;
 }
 

@@ -16,7 +16,7 @@ const THREAD_START = `const __filename = process.execPath;
 const require = process.getBuiltinModule("node:module").createRequire(__filename);`;
 
 const PACKAGE = join(import.meta.dirname, "../..");
-/** With Node's own licence. */
+/** The folder of the Node that runs this: Node's licence lies there, too. */
 const NODE = join(dirname(process.execPath), "..");
 
 /**

@@ -82,7 +82,7 @@ export async function runningOrders(
   );
 }
 
-/** With the command line of each one's process; empty when there is none. */
+/** All orders, each with the command line of its process; "" where that has ended. */
 function withCommandLines(env: Environment, platform: NodeJS.Platform) {
   return Promise.all(
     allOrders(env).map(async (order) => ({

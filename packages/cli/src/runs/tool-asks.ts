@@ -18,7 +18,7 @@ export const ToolAsk = z.object({
     title: z.string().optional(),
     description: z.string().optional(),
     permission_suggestions: z.array(z.unknown()).optional(),
-    /** In Auto, where the safety check that would have decided is not there. */
+    /** Claude Code asks in its mode Auto, because the safety check that would have decided is missing. */
     auto_mode_unchecked: z.boolean().optional(),
   }),
 });

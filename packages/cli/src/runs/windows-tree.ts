@@ -40,7 +40,7 @@ export async function endStarted(started: Processes): Promise<void> {
   }
 }
 
-/** None when the system does not tell in time. */
+/** The processes of this computer; none when Windows does not tell them in time. */
 function listed(): Promise<Processes> {
   return windowsProcesses().catch(() => new Map());
 }

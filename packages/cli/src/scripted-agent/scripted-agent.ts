@@ -25,7 +25,7 @@ export interface Abilities {
 
 interface ScriptedAgentOptions extends Workplace {
   mode: string;
-  /** On top of its own. */
+  /** What it is told beside its own instructions. */
   instructions: string;
   /** It goes on with what it was told at its beginning, unless it hears that it should not. */
   isResumed?: boolean;

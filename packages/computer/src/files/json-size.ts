@@ -1,4 +1,4 @@
-/** Each takes some fifty bytes of memory, even one that is empty and three bytes long in the text. */
+/** Each value takes some fifty bytes of memory, even an empty one that has three bytes in the text. */
 const MOST_VALUES = 4_000_000;
 const BEFORE_VALUES = new Set([..."[{,"].map((sign) => sign.charCodeAt(0)));
 

@@ -7,12 +7,12 @@ const LEAST_CHARACTERS = 12;
 /** A shorter line with some letters or digits is known, but only as a whole line. */
 const WORDED = /[\p{L}\p{N}].*[\p{L}\p{N}].*[\p{L}\p{N}]/u;
 const MARK_LENGTH = 20;
-/** Of one file. A change with more of them is known by the longest. */
+/** A change to more lines of one file is known by the longest of them. */
 const MOST_LINES = 50;
 const MOST_CHARACTERS = 200;
 /** Two files are compared by pieces of this length. */
 const PIECE_LENGTH = 8;
-/** Of the smaller file. Files of one project have fewer pieces in common by chance. */
+/** Two files are alike if they share this part of the smaller one's pieces. By chance it is less. */
 const LEAST_SHARED = 1 / 2;
 /** What formatters add, take away or write in another way. */
 const FORMATTING = /[\s'"`;,()]+/g;
@@ -23,7 +23,7 @@ const GONE = " ";
 export interface MarkedFile {
   /** Below the top of its worktree. */
   path: string;
-  /** Of the content that it left, and of the lines that it changed, wherever they stand. */
+  /** Short hashes: one of all changed lines together, and one of the whole content after the change. */
   marks: string[];
 }
 

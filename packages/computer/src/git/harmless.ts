@@ -32,7 +32,7 @@ const QUIET = {
   // Any question may fetch a missing object, in a way that the repository's settings describe.
   GIT_NO_LAZY_FETCH: "1",
   GIT_ALLOW_PROTOCOL: "",
-  /** Of what it says: some of it is read. */
+  /** Git speaks English: some of what it says is read by us. */
   LANGUAGE: "en",
 };
 

@@ -1,7 +1,7 @@
 import type { GitSettings } from "./harmless.ts";
 import { type GitOptions, runHarmless } from "./run-git.ts";
 
-/** Of the settings that a person keeps for all repositories: no repository can write them. */
+/** Git's names for the settings that a person keeps for all repositories. No repository can write these. */
 const PERSONS = new Set(["system", "global"]);
 const HELPER = /^credential\.(?:.*\.)?helper$/s;
 /** Many people choose a key for each repository. That alone starts nothing. */

@@ -26,10 +26,10 @@ import {
 import { signedIndex } from "./sign-list.ts";
 import type { TeamKey } from "./team-key.ts";
 
-/** Without any progress. */
+/** A push that makes no progress for so long is given up. */
 const PUSH_MS = 60_000;
 
-/** The same for everybody: who shared stands inside the tree, sealed. */
+/** The author of every commit that shares something. Who really shared it stands inside the tree, sealed. */
 const AUTHOR = {
   GIT_AUTHOR_NAME: "Quillmere",
   GIT_AUTHOR_EMAIL: "quillmere@localhost",

@@ -44,7 +44,7 @@ export function sharingHurdle(
   return teamHurdle(root, remote, teamOfRepository(root, env), env);
 }
 
-/** For what the workspace of one team holds of the repository. People without a team have no policy. */
+/** Why nothing of the repository may be shared with a team, if so. People without a team have no policy. */
 export function teamHurdle(
   root: string,
   remote: string,

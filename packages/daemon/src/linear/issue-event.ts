@@ -5,7 +5,7 @@ import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import type { LinearConnection } from "./connection.ts";
 import type { LinearIssue } from "./linear-api.ts";
 
-/** By Linear's number. */
+/** Linear writes a priority as its place in this list. */
 const PRIORITIES: readonly IssuePriority[] = ["none", "urgent", "high", "normal", "low"];
 
 const CATEGORIES = new Map<string, IssueStatusCategory>([

@@ -8,10 +8,10 @@ import { formSchema } from "./form-schema.ts";
 import type { ModelAccess } from "./model-access.ts";
 import { costPicoUsd } from "./model-cost.ts";
 
-/** For one answer. A model on the person's own computer reads slowly. */
+/** So long one answer may take; longer on the person's own computer, where models read slowly. */
 const LONGEST_MS = 3 * 60_000;
 const LONGEST_OWN_MS = 15 * 60_000;
-/** Of a token. Most have more; those of Chinese or Thai have fewer characters, not fewer bytes. */
+/** A token has at least so many bytes. Those of Chinese or Thai have fewer characters, not fewer bytes. */
 const FEWEST_BYTES = 2;
 
 export interface FormQuestion {

@@ -2,7 +2,7 @@ import { ModelRefusal } from "@quillmere/backend/model/model-refusal.ts";
 import type { UnreadSessions } from "@quillmere/schema/procedures/machine/notes.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
-/** In a row, before it is likelier that the model or its account is at fault. */
+/** After so many failures in a row the model or its account is likelier at fault than the sessions. */
 const MOST_IN_ROW = 3;
 
 type Session = UnreadSessions["sessions"][number];

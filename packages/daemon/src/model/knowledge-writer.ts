@@ -47,7 +47,7 @@ class Pass {
   readonly #given: KnowledgePass;
   readonly #usage = { promptTokens: 0, completionTokens: 0, cachedTokens: 0 };
   #costUsd = 0;
-  /** By today's limit. */
+  /** Today's spending limit ended the pass before all was read. */
   #isCutShort = false;
   readonly #docs = {
     created: 0,

@@ -43,7 +43,7 @@ export function accessWith(
   return { provider, key, model, url: other || url };
 }
 
-/** The same key for questions to the assistant. A model of one's own does all the work. */
+/** The person's key with the model that answers as the assistant. A model of their own does all the work. */
 export function forAssistant(access: ModelAccess, isHard = false): ModelAccess {
   const { provider } = access;
   if (provider === "endpoint") return access;

@@ -99,7 +99,7 @@ function recentSessions({ root }: CopyOrder, { env, now }: CopyOptions): RecentS
   }
 }
 
-/** What Personal gave away with the repository shows there again. */
+/** The repository saves to Personal again: the sessions that went from there with it show there once more. */
 async function bringBack(order: CopyOrder, options: CopyOptions): Promise<void> {
   const { stores, env, signal } = options;
   const recent = new Set(recentSessions(order, options).map(({ session }) => session));

@@ -110,7 +110,7 @@ export class Invitations {
     return { name, cut };
   }
 
-  /** Where the invite lies unopened, it must not call anybody any more. */
+  /** Takes an invite back from each computer of the person that it was sent to. */
   #takeBack(sessionId: string, principalId: string | null | undefined): void {
     const { devices, send } = this.#options;
     for (const device of devices()) {
@@ -143,7 +143,7 @@ export class Invitations {
     saveReceivedInvite({ ...about, from, openedAt: null }, env);
   }
 
-  /** Its sender does not want this person there any more. */
+  /** A teammate took back an invite that this person has. */
   forget({ principalId }: TeamDevice, { sessionId }: { sessionId: string }): void {
     dropReceivedInvites({ sessionId, from: principalId }, this.#options.env);
   }

@@ -95,7 +95,10 @@ export class KeyExchange {
     }
   }
 
-  /** Also those that save elsewhere now: the team holds what was shared with it before. */
+  /**
+   * All enabled repositories, also those that save elsewhere now: the team holds what was shared with it
+   * before.
+   */
   #repositories(): SharedRepository[] {
     const { env } = this.#options;
     return readEnabledRoots(env).map((root) => ({ root, env }));

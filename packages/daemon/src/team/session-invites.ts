@@ -76,7 +76,7 @@ export function saveReceivedInvite(invite: ReceivedInvite, env: Environment): vo
   );
 }
 
-/** Their sender took them back. */
+/** Drops the invites to a session that their sender took back. */
 export function dropReceivedInvites(
   { sessionId, from }: { sessionId: string; from: string },
   env: Environment,

@@ -105,7 +105,7 @@ async function needTeam(sessionId: string, layers: TeamLayers): Promise<TeamLaye
   throw new ActionError("not_found", "This session belongs to none of your teams.", 404);
 }
 
-/** With what is known of their sessions now. */
+/** The invites that this person has, each with what is known of its session now. */
 function receivedInvites(env: Environment, layers: TeamLayers) {
   const userId = signedInUser(env);
   const heard = layers.all.flatMap((layer) => layer.heard.rows());

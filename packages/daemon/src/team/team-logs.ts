@@ -3,7 +3,7 @@ import type { Environment } from "@quillmere/computer/environment.ts";
 import { teamsHere } from "./team-people.ts";
 import { allowsHarness, readTeamPolicy } from "./team-policies.ts";
 
-/** The same logs. Those of a team take only the agents that its admins allow. */
+/** The given logs, of which those of teams now take only the agents that the team's admins allow. */
 export function asTeamsAllow(logs: CaptureLog[], env: Environment): CaptureLog[] {
   const teams = teamsHere(env);
   return logs.map((log) => {

@@ -15,7 +15,7 @@ export interface StoreGuest {
 
 /** A store did not do what it was asked. */
 export class StoreFailure extends Error {
-  /** It found something wrong with the question; else it has a trouble of its own. */
+  /** The store refused what was asked. Else something is wrong with the store. */
   readonly isRefusal: boolean;
 
   constructor(cause: Error) {

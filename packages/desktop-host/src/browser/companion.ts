@@ -26,7 +26,10 @@ export class Companion {
     this.#targets = targets;
   }
 
-  /** For a browser that loads it while it starts: before that one tells of its targets. */
+  /**
+   * Waits for a companion that the browser loads by itself as it starts. To be called before it tells of its
+   * targets.
+   */
   async expect(): Promise<void> {
     this.#worker = this.#start(() => this.#loadIfMissing());
     await this.#worker;
@@ -103,7 +106,7 @@ export class Companion {
     return evaluate(await this.load(), source, values);
   }
 
-  /** The same in a hidden page, for what needs a document. */
+  /** Calls a function in a hidden page of the companion, for what needs a document. */
   async inDocument<Answer = unknown>(source: string, ...values: unknown[]): Promise<Answer> {
     this.#document ??= this.#openDocument().catch((error) => {
       this.#document = undefined;

@@ -124,7 +124,7 @@ export class DevToolsSession {
     return this.#listeners.on(event, listener);
   }
 
-  /** For the connection alone. */
+  /** Only the connection calls it, with what the browser told. */
   emit(event: string, detail: never): void {
     this.#listeners.tell(event, detail);
   }

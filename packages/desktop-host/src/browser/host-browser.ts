@@ -141,7 +141,7 @@ export class HostBrowser {
     await this.#showDockTile(browser);
   }
 
-  /** Of the browser that runs, or of the next one. */
+  /** The companion of the browser that runs. While none does, it waits for the next one. */
   async companion(): Promise<Companion> {
     return (await this.#run.promise).companion;
   }

@@ -16,7 +16,7 @@ export interface BusMessage {
   answers: number;
   to: string;
   from: string;
-  /** Of the values. */
+  /** The types of `values`, as D-Bus writes them: "su" for a string and a number. */
   types: string;
   values: unknown[];
 }

@@ -15,7 +15,7 @@ export class Variant {
   }
 }
 
-/** In bytes. For numbers it is their size as well. */
+/** A value begins at a multiple of so many bytes, by its type. For numbers it is their size as well. */
 const ALIGNMENT = new Map(
   Object.entries({ y: 1, g: 1, v: 1, n: 2, q: 2, x: 8, t: 8, d: 8, "(": 8, "{": 8 }),
 );

@@ -10,7 +10,7 @@ export interface BusSignal {
   path: string;
   interface: string;
   member: string;
-  /** Of the values, as D-Bus writes them. */
+  /** The types of its values, as D-Bus writes them: "su" for a string and a number. */
   types: string;
 }
 

@@ -14,7 +14,7 @@ export interface DialogSettings {
   field?: string;
 }
 
-/** From the page. */
+/** What a dialog's page tells the host. */
 export type DialogMessage =
   | { is: "drawn"; width: number; height: number }
   | { is: "button"; button: number; field: string }

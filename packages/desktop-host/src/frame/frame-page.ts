@@ -20,7 +20,7 @@ interface TitleRow {
   symbols: string;
 }
 
-/** From the page. */
+/** What the frame in a window's page tells the host. */
 export type FrameMessage =
   | { is: "ready" }
   | { is: "item"; id: number }

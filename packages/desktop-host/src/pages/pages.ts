@@ -45,7 +45,7 @@ export class Pages {
     this.#made.set("/favicon.ico", { mediaType: "image/png", body: Buffer.from(options.icon) });
   }
 
-  /** Of every window's page. */
+  /** All windows' pages have this origin. */
   get origin(): string {
     return this.#devOrigin() ?? ORIGIN;
   }

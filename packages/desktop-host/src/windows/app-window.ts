@@ -241,7 +241,7 @@ export class AppWindow extends WindowListeners implements HostWindow {
     if (before.minimized) await open.minimize();
   }
 
-  /** Also for a window that could not be opened. */
+  /** The window is gone, or could not be opened. */
   end(): void {
     if (this.state.destroyed) return;
     this.tell("close");

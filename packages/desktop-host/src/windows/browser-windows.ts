@@ -87,7 +87,7 @@ export async function openPage<Made>(
   }
 }
 
-/** One without tabs; answers its number. */
+/** Opens a window without tabs, and answers its number in the browser. */
 export function makeWindow(companion: Companion, url: string, shape: object): Promise<number> {
   return companion.call<number>(MAKE, { url, type: "popup", ...shape });
 }
@@ -106,15 +106,15 @@ class PlainWindow implements OpenWindow {
   readonly #least: PlainWindowOptions["least"];
   /** Where it goes when it is first shown. Until then it waits in the taskbar. */
   #waiting: Rect | undefined;
-  /** As it stands, or comes out of the taskbar. */
+  /** How large it is, or will be once it comes out of the taskbar. */
   #size: Size = "normal";
-  /** As it stood before it filled the screen. */
+  /** How large it was before it filled the screen. */
   #smaller: Size = "normal";
   /** A size that was too small and was mended: the system may hold on to it. */
   #mended = "";
   /** Where it last stood, large enough. */
   #place: BrowserWindow | undefined;
-  /** Its own, oldest first. */
+  /** The dialogs that lie over it, oldest first. */
   readonly #dialogs = new Set<PlainWindow>();
   #settling: NodeJS.Timeout | undefined;
 
@@ -278,7 +278,9 @@ class PlainWindow implements OpenWindow {
 
 type Span = [start: number, length: number];
 
-/** At least so long. Its end stays where it was when only the start was dragged. */
+/**
+ * A window's width or height made at least so long. Its end stays where it was when only the start was dragged.
+ */
 function grown([start, length]: Span, [startBefore, lengthBefore]: Span, least: number): Span {
   const whole = Math.max(length, least);
   const end = start + length;

@@ -4,7 +4,7 @@ import { Listeners, NamedListeners } from "../listeners.ts";
 type WindowEvent = Parameters<HostWindow["on"]>[0];
 type LinkKind = "new-window" | "navigation";
 
-/** Of a window that is not there yet. */
+/** The state that a window has before it is there. */
 export const newWindowState = () => ({
   destroyed: false,
   loaded: false,

@@ -17,7 +17,7 @@ export interface DesktopWindowsOptions {
   drawFrame(page: PageSession, framed: FramedWindow): void;
   /** A window is made or shown, so that a browser must run. */
   onNeed(): void;
-  /** All windows share a button of the taskbar, or look alike there. */
+  /** Sets the mark on the app's button of the taskbar, which all windows share or have alike. */
   setOverlay: HostWindow["setOverlay"];
 }
 

@@ -25,7 +25,7 @@ const VALUE_TYPES = {
 /** A connection to the X server, for what the browser can't do with its own windows. */
 export class XServer {
   readonly widthPixels: number;
-  /** Of the whole screen. */
+  /** How many pixels the whole screen has. */
   readonly pixels: number;
   /** The server is gone, as after a logout. Never settles after `close`. */
   readonly ended: Promise<void>;

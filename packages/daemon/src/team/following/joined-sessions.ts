@@ -153,7 +153,7 @@ export class JoinedSessions {
     }
   }
 
-  /** Its answer came too late, or another computer runs the session. */
+  /** Leaves a session whose computer let us in too late, or that another computer runs. */
   #decline(deviceId: string, sessionId: string): void {
     const isThis = (asked: Asked) => asked.device.id === deviceId && asked.sessionId === sessionId;
     // A new join takes the place of the earlier one there, and would be left with it.

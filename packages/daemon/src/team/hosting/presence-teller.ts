@@ -55,7 +55,7 @@ export class PresenceTeller {
     }
   }
 
-  /** It comes anew, or not at all. */
+  /** A computer left. Should it come back, it is told everything again. */
   forget(device: string): void {
     this.#told.delete(device);
   }

@@ -70,7 +70,7 @@ function cutBlock(block: SessionContentBlock): SessionContentBlock {
   }
 }
 
-/** With the comma after it. */
+/** The bytes that an event takes in a frame, with the comma after it. */
 function sizeOf(event: EventEnvelope): number {
   return Buffer.byteLength(JSON.stringify(event)) + 1;
 }

@@ -18,7 +18,7 @@ export class SessionReader {
   readonly #sessionId: string;
   /** A place in the log, as its procedures count. Nothing before the first read. */
   #place: string | undefined;
-  /** What was read beyond the place: it comes once more. */
+  /** The events that were read beyond that place: the next read brings them once more. */
   #ahead: ReadonlySet<string> = new Set();
   #hasBegun = false;
 

@@ -15,7 +15,9 @@ const OPENING_MS = 10_000;
 const PING_MS = 15_000;
 /** A relay that says nothing for so long is gone: each ping has its answer. */
 const SILENCE_MS = 40_000;
-/** So has each envelope. Without it nobody knows what arrived, and all begins anew. */
+/**
+ * The relay answers each envelope, too. Without that nobody knows what arrived, and the connection begins anew.
+ */
 const HANDING_ON_MS = 30_000;
 
 export interface RelayConnectionOptions {

@@ -17,7 +17,7 @@ import { SealedPost } from "./sealed-post.ts";
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 30_000;
 const ROSTER_PAUSE_MS = 1_000;
-/** For what only a person or an admin changes. */
+/** The pause after a refusal that only a person or an admin can mend. */
 const PATIENT_PAUSE_MS = 60_000;
 
 /** Coming back at once would end the same way. */
@@ -32,7 +32,7 @@ const NEEDS_A_PERSON = new Set<RelayErrorCode | undefined>([
 export interface TeamDevice {
   id: string;
   principalId: string;
-  /** Of its person. */
+  /** What its person is called. */
   name: string | null;
 }
 
