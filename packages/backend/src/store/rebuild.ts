@@ -21,6 +21,11 @@ const SLICE = 500;
 const FRESH = "fresh_";
 const SPENT = "spent_";
 
+/** Tables that come and go with a rebuild. */
+export function isOfRebuild(table: string): boolean {
+  return table.startsWith(FRESH) || table.startsWith(SPENT);
+}
+
 /**
  * Folds the log anew for models that changed, slice by slice. Where older rows answer meanwhile, the
  * new ones grow in tables with names of their own; once they are whole these take the names of the
