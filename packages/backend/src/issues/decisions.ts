@@ -1,3 +1,4 @@
+import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { PathAnswer } from "@quillmere/schema/procedures/contract.ts";
 import type { DecisionLog } from "@quillmere/schema/procedures/decisions.ts";
 import type { DecisionRow, IssueRow } from "@quillmere/schema/procedures/issues.ts";
@@ -54,25 +55,24 @@ function* issuesWithDecisions({ sql, caller }: ReadContext, eventId?: string): I
 }
 
 /**
- * Decisions that reach no issue, as far as the caller may read them. Nearly all sessions have a starter
- * among their names, which lie closer together than the sessions.
+ * Decisions that reach no issue, as far as the caller may read them. The sessions whose decisions do not
+ * count are listed first: to look each one up would take several times as long.
  */
 function countUnlinked({ sql, caller }: ReadContext): number {
   const found = sql.get<{ unlinked: number }>`
     SELECT count(*) AS unlinked FROM recorded_decisions AS decision
     WHERE type = 'Decision'
-      AND NOT EXISTS (SELECT 1 FROM session_names WHERE session_id = top_id AND kind = 'issue')
-      AND NOT EXISTS (
-        SELECT 1 FROM session_names CROSS JOIN item_refs ON ref = name AND is_ticket = 1
-        WHERE session_id = top_id AND kind = 'ref')
+      AND (top_id IS NULL OR top_id NOT IN (
+        SELECT session_id FROM session_names WHERE kind = 'issue'
+        UNION ALL SELECT session_id
+        FROM item_refs CROSS JOIN session_names ON kind = 'ref' AND name = ref WHERE is_ticket = 1
+        UNION ALL SELECT session_id FROM session_names
+        WHERE kind = 'starter' AND NOT ${visibleTo(caller)}
+        UNION ALL SELECT session_id FROM session_rows
+        WHERE harness = ${ASSISTANT_AGENT} AND NOT ${visibleTo(caller)}))
       AND NOT (remembered AND EXISTS (
         SELECT 1 FROM decision_refs CROSS JOIN item_refs USING (ref)
-        WHERE event_id = decision.event_id))
-      AND (top_id IS NULL
-        OR EXISTS (
-          SELECT 1 FROM session_names
-          WHERE session_id = top_id AND kind = 'starter' AND ${visibleTo(caller)})
-        OR EXISTS (SELECT 1 FROM session_rows WHERE session_id = top_id AND ${visibleTo(caller)}))`;
+        WHERE event_id = decision.event_id))`;
   return found?.unlinked ?? 0;
 }
 
