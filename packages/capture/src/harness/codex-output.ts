@@ -27,11 +27,14 @@ export function outputOf(output: unknown): Output {
   if (script) return { text: text.slice(script.length), isError: outcome === "failed" };
   const hasFailed = recordOf(output).success === false;
   const header = COMMAND_RESULT.exec(text);
-  // A command that still runs has no code yet.
   if (header) {
+    const [head, code] = header;
+    const printed = text.slice(head.length);
+    // A command that still runs has no code yet. What it prints later comes with later calls.
+    const isSilent = code === undefined && printed === "";
     return {
-      text: text.slice(header[0].length),
-      isError: hasFailed || Number(header[1] ?? 0) !== 0,
+      text: isSilent ? "Still running" : printed,
+      isError: hasFailed || Number(code ?? 0) !== 0,
     };
   }
   const body = text.replace(TOOL_RESULT, "");

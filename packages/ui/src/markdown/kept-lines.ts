@@ -1,5 +1,8 @@
 import type { Nodes, Parents, PhrasingContent, Root } from "mdast";
 
+/** How writers end a line in a table's cell, where Markdown has no other way. */
+export const LINE_BREAK_TAG = /^<br\s*\/?>$/i;
+
 /** A line ends where its writer ended it; in Markdown it would go on. */
 export function keepLines() {
   return (tree: Root) => keepIn(tree);
@@ -9,6 +12,10 @@ function keepIn(parent: Parents): void {
   const before: Nodes[] = parent.children;
   const children = before.flatMap((child): Nodes[] => {
     if (child.type === "text") return linesOf(child.value);
+    const isInCell = parent.type === "tableCell";
+    if (isInCell && child.type === "html" && LINE_BREAK_TAG.test(child.value)) {
+      return [{ type: "break" }];
+    }
     if ("children" in child) keepIn(child);
     return [child];
   });

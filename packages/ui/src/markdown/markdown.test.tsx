@@ -42,6 +42,14 @@ test("lines end where their writer ended them, also in a point of a list", () =>
   expect(ended.map((line) => line?.textContent)).toEqual(["Host: mini", "A boat", "Two"]);
 });
 
+test("a tag ends a line in a table, and is shown anywhere else", () => {
+  const { container } = render(
+    <Markdown keepsLines text={"| a |\n|---|\n| b<br>c |\n\nUse <br>"} />,
+  );
+  expect(container.querySelector("td")?.innerHTML).toBe("b<br>\nc");
+  expect(container.querySelector("p")?.textContent).toBe("Use <br>");
+});
+
 test("a link opens outside the app", () => {
   render(<Markdown text="[docs](https://x.dev)" />);
   const link = screen.getByRole("link");

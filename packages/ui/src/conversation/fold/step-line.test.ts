@@ -16,6 +16,7 @@ test.each([
     `{"command":["bash","-lc","npm test ${"log ".repeat(600)}`,
     `Ran npm test ${"log ".repeat(12)}lo…`,
   ],
+  ["Bash", '{"command":"npm run bui', "Ran npm run bui…"],
   ["Edit", '{"old_string":"a","file_path":"src/ti', "Edited a file"],
 ])("%s of %j is told in a line", (name, input, line) => {
   expect(stepLine({ id: "1", name, input: normalizeInput(input) }, ROOT)).toBe(line);

@@ -55,6 +55,10 @@ function quotedValue(text: string, key: string): string | undefined {
   const [, written, end] =
     new RegExp(`"${key}"\\s*:\\s*${SHELL}"((?:[^"\\\\]|\\\\.)*)("?)`, "s").exec(text) ?? [];
   if (!written || !(end || MAY_BE_CUT.has(key))) return undefined;
+  return `${unquoted(written)}${end ? "" : "…"}`;
+}
+
+function unquoted(written: string): string {
   try {
     return String(JSON.parse(`"${written}"`));
   } catch {

@@ -1,5 +1,6 @@
 import type { Mark, Node as RichNode, Schema } from "@tiptap/pm/model";
 import type { Lexer, Token, Tokens } from "marked";
+import { LINE_BREAK_TAG } from "../../../markdown/kept-lines.ts";
 import { isSafeAddress } from "./addresses.ts";
 import { docSchema } from "./doc-schema.ts";
 import { type Links, lexText, newLexer, unreadWords } from "./lexer.ts";
@@ -7,7 +8,6 @@ import { type Links, lexText, newLexer, unreadWords } from "./lexer.ts";
 const ENTITY = /(&(?:#\d{1,7}|#x[\da-f]{1,6}|[a-z][a-z\d]{1,31});)/i;
 /** A check box that has no words yet is none to the Markdown reader. */
 const EMPTY_TASK = /^\[[ x]\]\s*$/i;
-const LINE_BREAK_TAG = /^<br\s*\/?>$/i;
 
 /** The nodes of each block of a doc, by its text. */
 interface ReadBlocks {
