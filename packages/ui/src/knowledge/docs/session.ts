@@ -68,7 +68,7 @@ export class DocSession {
   inflight: DocEdit | undefined;
   text: string;
   selection: TextSelection = { anchor: 0, head: 0 };
-  /** The newest edit that the server has told is one from here. */
+  /** The newest edit that landed was made here. */
   wroteLast = false;
 
   constructor({ me, send, makeId = newClientOpId, unsent, before, ...start }: DocSessionOptions) {

@@ -91,7 +91,7 @@ const marked = new Marked({
   },
 });
 
-/** "react@19.3.1" looks like an address to write to. None ends so. */
+/** "react@19.3.1" looks like an address to write to, and "react@19.3.1-rc_1" begins like one. None ends so. */
 const isVersion = ({ href, raw }: Tokens.Link, text: string) =>
   href.startsWith("mailto:") && (/[-_\d]$/.test(raw) || /^[-\w]/.test(text.slice(raw.length)));
 
