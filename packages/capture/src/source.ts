@@ -14,7 +14,7 @@ export interface Source {
   changedAt: number;
   /** Differs whenever there may be something new. */
   stamp: string;
-  /** Where the same session began: it is read first, since a session's first words give its start and title. */
+  /** The file that the same session was in before: read first, since it has the session's start and title. */
   earlier?: Source;
   open(saved: Saved | undefined): Promise<Opened>;
 }
