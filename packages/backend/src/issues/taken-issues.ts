@@ -1,4 +1,4 @@
-import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
+import { issuePublisher } from "@quillmere/api-client/team-principal.ts";
 import { eventSubject } from "@quillmere/schema/events/subject.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import type {
@@ -86,9 +86,10 @@ interface Speaker {
 function speakerOf({ workspace, caller }: WriteContext, share: IssueShareImport): Speaker {
   const { owner, principals, team } = share;
   const members = new Set(workspace.members.map(({ principalId }) => principalId));
-  const agents = principals.filter(({ id, kind }) => kind === "agent" && !members.has(id));
-  const claimed = publisherIn(share);
-  const ids = new Set([owner, claimed ?? owner, ...agents.map(({ id }) => id)]);
+  const agents = principals.filter(({ kind }) => kind === "agent").map(({ id }) => id);
+  const claimed = issuePublisher(share);
+  const ids = new Set([owner, ...agents].filter((id) => !members.has(id)));
+  if (claimed) ids.add(claimed);
   for (const own of [caller.principalId, ...(caller.formerIds ?? [])]) ids.delete(own);
   const known = team && claimed && members.has(claimed) && ids.has(claimed) ? claimed : undefined;
   return {
@@ -98,13 +99,6 @@ function speakerOf({ workspace, caller }: WriteContext, share: IssueShareImport)
         ? { ...event, actor: { ...event.actor, id: known } }
         : event,
   };
-}
-
-/** Who the publisher is in their team. Older tools say it only by whom the events name. */
-function publisherIn({ owner, principals, team }: IssueShareImport): string | undefined {
-  if (team) return teamPrincipalId(team.orgId, team.userId);
-  const people = principals.filter(({ id, kind }) => kind === "human" && id !== owner);
-  return people.length === 1 ? people[0]?.id : undefined;
 }
 
 /** Why an event is not taken. Nobody makes somebody else's issue anew, or reaches a restricted one. */

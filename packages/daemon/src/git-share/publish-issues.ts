@@ -5,6 +5,7 @@ import type { OwnTrees } from "./own-trees.ts";
 import { publishTree } from "./publish-tree.ts";
 import { type SharedIssue, type SharedIssueSummary, SharedIssuesIndex } from "./shared-issues.ts";
 import { itemFiles, openedIndex, type SharedRepository, type SharedTree } from "./shared-tree.ts";
+import { isUntouched } from "./sign-list.ts";
 import type { TeamKey } from "./team-key.ts";
 import { teamTag } from "./team-tag.ts";
 
@@ -25,9 +26,10 @@ export async function publishIssues(
   { key, team, repo, issues, isHeld, ...own }: IssuesToPublish,
 ): Promise<void> {
   const { previous } = own;
-  // Sealed with another key, everything is shared anew.
+  // Sealed with another key, or changed by somebody else, everything is shared anew.
   const isSameKey = previous?.keyId === key.name;
-  const before = isSameKey ? await issuesIndex(repository, previous) : undefined;
+  const mayStay = isSameKey && (isHeld || (await isUntouched(previous, repository)));
+  const before = mayStay ? await issuesIndex(repository, previous) : undefined;
   const summaries = issues.items.map(summaryOf);
   const isThere = new Set(summaries.map(({ itemId }) => itemId));
   const index: SharedIssuesIndex = {

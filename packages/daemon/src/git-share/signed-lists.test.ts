@@ -13,6 +13,7 @@ import { saveMembersDevices } from "../team/team-devices.ts";
 import { publishTree } from "./publish-tree.ts";
 import { readSharedSession, teammatesIn } from "./read-teammates.ts";
 import { fetchShared, sharedTrees } from "./shared-tree.ts";
+import { type IssueStore, takeIssuesOf } from "./take-issues.ts";
 import { heldKeyNames, readTeamKey } from "./team-key.ts";
 import { teamTag } from "./team-tag.ts";
 import { type MadeTeammate, MadeTeams } from "./test-teams.ts";
@@ -89,7 +90,7 @@ async function threePeople() {
     const list = { owner, key, team: teamTag(TEAM), previous, index, items, kept: [] };
     await publishTree(repositoryOf(eve), { kind: "sessions", ...list });
   };
-  return { ana, ben, eve, sessionId, told, forge };
+  return { ana, ben, eve, key, sessionId, told, forge };
 }
 
 test("nobody publishes in the name of a member whose computer signs", async () => {
@@ -163,4 +164,43 @@ test("a session that somebody put beside another's signed list does not open", a
   git("", "push", "--quiet", "origin", `${commit}:${ref}`);
   expect(await told()).toEqual(["Ben: Tides"]);
   await expect(readSharedSession(root, ownerOf(ben), sessionId, env)).rejects.toThrow("not shared");
+});
+
+test("nobody writes issues in the name of a member whose computer signs", async () => {
+  const { ana, ben, eve, key } = await threePeople();
+  await signIn(ben);
+  tellDevices(ana, [ben]);
+  const share = async (who: MadeTeammate, title: string) => {
+    const owner = randomUUID();
+    const principals = [{ id: principalOf("Ben"), kind: "human", displayName: "Ben" }];
+    const home = { tenantId: owner, workspaceId: owner };
+    const index = {
+      v: 1,
+      by: "Ben",
+      repository: "",
+      home,
+      principals,
+      events: [title],
+      issues: [],
+    };
+    const list = { owner, key, team: teamTag(TEAM), previous: undefined, kept: [] };
+    await publishTree(repositoryOf(who), { kind: "issues", ...list, index, items: new Map() });
+  };
+  const heard = new Set<unknown>();
+  const mutate = async (_path: string, { events }: { events: unknown[] }) => {
+    for (const event of events) heard.add(event);
+    return { inserted: 0, shown: [], retired: [] };
+  };
+  const store = { query: mutate, mutate } as unknown as IssueStore;
+  const take = async () => {
+    await fetchShared(repositoryOf(ana));
+    for (const tree of await sharedTrees(repositoryOf(ana), "issues")) {
+      await takeIssuesOf(repositoryOf(ana), { tree, repo: "", store, workspace: "personal" });
+    }
+    return [...heard];
+  };
+  await share(ben, "Ben's own");
+  expect(await take()).toEqual(["Ben's own"]);
+  await share(eve, "Eve's");
+  expect(await take()).toEqual(["Ben's own"]);
 });

@@ -19,15 +19,17 @@ const Index = z.object({
 /**
  * Who publishes a list. Everybody with the team's key can write one in any name, so computers sign theirs
  * with the key that the service knows of them. Earlier versions don't: an unsigned list counts as long as
- * its person is on the team and none of their computers has been seen to sign.
+ * its person is on the team and none of their computers has been seen to sign. `principalId` is who it
+ * says to be from.
  */
 export async function publisherOf(
   index: unknown,
   tree: SharedTree,
   repository: SharedRepository,
+  principalId = Index.parse(Object(index)).principalId,
 ): Promise<{ name: string | null } | undefined> {
   const { env } = repository;
-  const { by, principalId } = Index.parse(Object(index));
+  const { by } = Index.parse(Object(index));
   const devices = readMembersDevices(env);
   const isNamed = principalId !== undefined;
   const claimed = devices.filter((one) =>

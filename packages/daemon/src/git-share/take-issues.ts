@@ -1,10 +1,12 @@
+import { issuePublisher } from "@quillmere/api-client/team-principal.ts";
 import { git, gitText } from "@quillmere/computer/git/git.ts";
 import type { IssueShareImport, IssueShareImportResult } from "@quillmere/schema/issue-share.ts";
 import type { StoreCalls } from "../threads/local-stores.ts";
 import { issuesIndex } from "./publish-issues.ts";
 import { openingKey } from "./read-teammates.ts";
-import { SharedIssue, type SharedIssuesIndex } from "./shared-issues.ts";
-import { readItems, type SharedRepository, type SharedTree } from "./shared-tree.ts";
+import { SharedIssue, SharedIssuesIndex } from "./shared-issues.ts";
+import { openedIndex, readItems, type SharedRepository, type SharedTree } from "./shared-tree.ts";
+import { hasOwnItems, publisherOf } from "./signed-lists.ts";
 
 /** So many events go to the store at once. */
 const BATCH = 1_000;
@@ -35,11 +37,15 @@ export async function takeIssuesOf(
   if (last === tree.commit) return taken;
 
   const key = openingKey(tree, repository.env);
-  const index = await issuesIndex(repository, tree);
+  const opened = await openedIndex(repository, tree);
+  const index = SharedIssuesIndex.safeParse(opened).data;
   if (!index) {
     throw new Error(`A teammate's issues could not be opened with the team key ${key.name}.`);
   }
   if (index.repository !== repo) return taken;
+  const claimed = issuePublisher({ ...index, owner: tree.owner });
+  const isTheirs = await publisherOf(opened, tree, repository, claimed);
+  if (!isTheirs || !(await hasOwnItems(opened, tree, repository))) return taken;
   const before = last ? await issuesIndex(repository, { ...tree, commit: last }) : undefined;
   const known = new Map(before?.issues.map(({ itemId, version }) => [itemId, version]));
   const changed = index.issues.filter(({ itemId, version }) => known.get(itemId) !== version);
