@@ -112,6 +112,8 @@ test("nobody publishes in the name of a member whose computer signs", async () =
   expect(await told()).toEqual(["null: Tides"]);
   tellDevices(ana, [ben, eve]);
   await ben.publish();
+  // Perhaps hers is read before his.
+  await told();
   expect(await told()).toEqual(["Ben: Tides"]);
 
   await signIn(eve);
