@@ -21,7 +21,10 @@ const EDITS = new Set([
   "patch",
 ]);
 
-/** A cut list would lose its card. */
+/**
+ * Calls that the window draws as cards: to-dos, questions and plans. None could be drawn from an input that was
+ * cut.
+ */
 const CARDS = new Set([
   "TodoWrite",
   "update_plan",

@@ -5,7 +5,7 @@ import { credentialsPath } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { FolderWatch } from "./folder-watch.ts";
 
-/** Other files beside them change every few seconds. */
+/** The files that hold the person's choices. Others beside them change every few seconds. */
 const SETTINGS =
   /\/(?:enabled-repositories|workspaces|credentials|backend|device|per-team|runtime(?:-approvals)?)\.json$/;
 

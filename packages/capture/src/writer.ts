@@ -13,7 +13,7 @@ const TITLE_MAX = 200;
 const UNTITLED = "Untitled session";
 /** A bare command or a setting, such as "/login" or "/model opus", does not say what a session is about. */
 const COMMAND = /^\/(?:[\w:-]+|(?:add-dir|effort|mcp|model|plugin|rename) .*)$/;
-/** Nor does a picture. */
+/** Stands for a picture, which does not say it either. */
 const PICTURE = "(image)";
 
 /** What is known of a session before its first event. */

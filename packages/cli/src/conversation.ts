@@ -10,7 +10,7 @@ export function conversation(
     names = {},
     agent,
   }: {
-    /** Whoever has no name of their own in `names`. */
+    /** What to call somebody whom `names` does not have. */
     person: string;
     names?: Readonly<Record<string, string>>;
     agent: string | null | undefined;

@@ -205,7 +205,7 @@ export class Daemon {
     });
   }
 
-  /** Before their stores are opened. */
+  /** To be called before the stores of teams are opened. */
   #giveTeamsOwnIds(): void {
     try {
       moveRandomPrincipals(this.#env);

@@ -19,7 +19,7 @@ import type { RecordedTurn } from "./turn.ts";
 const SECOND_MS = 1000;
 /** Work that waited longer for its commit is not looked for. */
 const MOST_TURNS = 100;
-/** Each takes a look into the log. */
+/** More edits are not looked at: each takes a look into the log. */
 const MOST_EDITS = 500;
 /** Whoever merges at a git host may have another name there. Two persons write fewer same lines by chance. */
 const LEAST_SAME_LINES = 3;

@@ -22,7 +22,7 @@ const NATIVE_STATUS: Partial<Record<ShownStatusCategory, ItemStatus>> = {
   canceled: "done",
 };
 
-/** Nothing for what is not named yet. */
+/** What a row of the inbox is about; nothing while that has no name yet. */
 export function subjectOf(context: ReadContext, news: OwnNews): Subject | undefined {
   switch (news.kind) {
     case "item_assigned":

@@ -64,7 +64,7 @@ export function assignItem(
   return null;
 }
 
-/** Nobody else can take an issue. */
+/** Refuses an assignee who is no member of the workspace. */
 export function needMember(
   { workspace }: Pick<WriteContext, "workspace">,
   id: string | null,

@@ -49,7 +49,7 @@ export class DocBoard {
     for (const reader of [...(this.#docs.get(docId)?.readers ?? [])]) reader.onChange();
   }
 
-  /** Any of them may have changed. */
+  /** Tells the readers of every open doc that theirs may have changed. */
   tellChanges(): void {
     for (const docId of [...this.#docs.keys()]) this.tellChange(docId);
   }

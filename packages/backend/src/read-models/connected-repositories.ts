@@ -93,9 +93,9 @@ type Came = Partial<PayloadOf<"quillmere.github.repository_connected">> &
 export interface KnownRepository {
   fullName: string;
   standing: Standing;
-  /** How it came; a new name has none of its own. */
+  /** The event that connected it. A repository that was only renamed has none under its new name. */
   came?: Told<Came>;
-  /** What was said when it got where it stands. */
+  /** The event that brought it to its `standing`. */
   stands: Told<Partial<PayloadOf<"quillmere.github.repository_removed">> & { from?: string }>;
   mark?: Told<PayloadOf<"quillmere.github.repository_marked">>;
 }

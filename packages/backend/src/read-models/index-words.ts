@@ -1,6 +1,6 @@
 import { UNSPACED } from "@quillmere/schema/relevance.ts";
 
-/** Unseen, and no part of a word. */
+/** Parts signs of scripts without spaces into words. It is not seen, and belongs to no word. */
 const BREAK = "\u200B";
 const SIGNS = new RegExp(UNSPACED, "gu");
 

@@ -38,7 +38,7 @@ interface Slice {
   intoSessionId: string;
   /** Where the log holds the messages to copy. */
   places: number[];
-  /** The copy before them. */
+  /** The last message that was copied before these: they go on behind it. */
   lastId?: string;
 }
 

@@ -288,7 +288,7 @@ export class Run {
     return this.#agent.say(text, this.#files.namedIn(text));
   }
 
-  /** The agent has the turn. */
+  /** Notes that the agent works from now on. */
   #work(): void {
     this.#idleSince = undefined;
     // What it asked before still waits for its answer.

@@ -37,7 +37,7 @@ export class Background {
     return id;
   }
 
-  /** Nobody is woken by it. */
+  /** Stops a job, without waking the agent as its own end would. */
   stop(id: string): void {
     const job = this.#jobs.get(id);
     if (!job) return;

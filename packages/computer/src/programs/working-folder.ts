@@ -1,7 +1,7 @@
 import type { Environment } from "../environment.ts";
 
 const VARIABLE = "NoDefaultCurrentDirectoryInExePath";
-/** Some people set it themselves, for everything. */
+/** Tells our value from that of people who set the variable themselves, for all programs. */
 const OURS = "quillmere";
 
 /**

@@ -43,7 +43,7 @@ export interface SharedSessionOf
   /** Their device's principal id, and their name. */
   owner: string;
   by: string | null;
-  /** Theirs in each team that they share it with. */
+  /** Their principal id in each team that they share it with. */
   principalIds: string[];
 }
 

@@ -45,7 +45,7 @@ type MachineCalls = ProcedureCalls<MachineContract>;
 
 interface Sharing {
   store: MachineCalls;
-  /** Whose workspace the store is. */
+  /** The team whose workspace the store is; none for Personal. */
   team: string | undefined;
   now(): number;
 }

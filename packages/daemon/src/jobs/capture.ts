@@ -22,7 +22,7 @@ export class Capture {
     this.#lookForRepositories();
   }
 
-  /** Whoever needs it starts it. */
+  /** Captures from the first time on that somebody asks for it. */
   get engine(): CaptureEngine {
     clearInterval(this.#look);
     this.#engine ??= this.#begin();

@@ -14,7 +14,7 @@ type Session = UnreadSessions["sessions"][number];
 export class FailedNotes {
   readonly #now: () => number;
   readonly #failures = new Map<string, { at: number; times: number }>();
-  /** All three are about this round. */
+  /** A note was written in this round. The next two fields are about this round, too. */
   #hasWritten = false;
   #inRow = 0;
   /** Since the last note that was written. */

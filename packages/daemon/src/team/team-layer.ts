@@ -17,7 +17,9 @@ import { OwnDevice } from "./relay/own-device.ts";
 import { type TeamDevice, TeamRelay } from "./relay/team-relay.ts";
 import type { TeamOfPerson } from "./team-people.ts";
 
-/** The app waits for 8 seconds. */
+/**
+ * So long an answer waits until the relay has let this computer in or refused it. The app waits for 8 seconds.
+ */
 const SETTLING_MS = 5_000;
 const TELL_MS = 1_500;
 const INVITES_MS = 5_000;

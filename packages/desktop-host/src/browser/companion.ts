@@ -35,7 +35,7 @@ export class Companion {
     await this.#worker;
   }
 
-  /** The first call does it too. */
+  /** Loads the companion if it isn't there yet. The first call does it by itself. */
   load(): Promise<DevToolsSession> {
     this.#worker ??= this.#start(() => this.#load());
     return this.#worker;

@@ -7,7 +7,7 @@ import type { DevToolsSession } from "./devtools.ts";
 export interface DownloadFolders {
   /** Where a file grows until it is whole. */
   growing: string;
-  /** The person's own. */
+  /** The person's own folder for downloads. */
   saved: string;
 }
 

@@ -25,9 +25,9 @@ type Size = Exclude<BrowserWindow["state"], "minimized">;
 
 /** An event comes for every step of an animation, and a call returns before the system has acted. */
 const SETTLED_MS = 50;
-/** Two seconds. Some systems never make a window large. */
+/** So many looks take two seconds. Some systems never make a window large. */
 const MOST_LOOKS = 40;
-/** A fifth of a second. */
+/** So many looks take a fifth of a second. */
 const LOOKS_AT_SIZE = 4;
 
 const FOCUS_WORLD = "quillmere-focus";

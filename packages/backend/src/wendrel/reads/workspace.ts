@@ -117,7 +117,7 @@ export const readAttention = read({
   },
 });
 
-/** Plumbing: nobody needs to see it. */
+/** The person sees no step for it: it only prepares the offer of a run. */
 export const whereRunsGo = read({
   description: "Lists the person's machines that take runs, with their agents and repositories.",
   input: z.object({}),

@@ -17,10 +17,10 @@ import { SealedPost } from "./sealed-post.ts";
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 30_000;
 const ROSTER_PAUSE_MS = 1_000;
-/** The pause after a refusal that only a person or an admin can mend. */
+/** The pause after such a refusal as `NEEDS_A_PERSON` has. */
 const PATIENT_PAUSE_MS = 60_000;
 
-/** Coming back at once would end the same way. */
+/** Refusals that only a person or an admin can mend: a device that comes back at once gets the same one. */
 const NEEDS_A_PERSON = new Set<RelayErrorCode | undefined>([
   "unknown_device",
   "revoked",
