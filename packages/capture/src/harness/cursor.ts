@@ -164,10 +164,11 @@ function callsIn(
   });
   const blocks = calls.flatMap(({ name, input }, index): SessionContentBlock[] => {
     const toolUseId = `${messageId}:${index}`;
-    // What came of a call is not in the file: nobody waits for it.
+    // What came of a call is not in the file: nobody waits for it, and no command seems to be silent.
+    const content = name === "Bash" ? "Output not recorded" : "";
     return [
       { kind: "tool_use", toolUseId, name, input },
-      { kind: "tool_result", toolUseId, isError: false, content: "" },
+      { kind: "tool_result", toolUseId, isError: false, content },
     ];
   });
   return { blocks, todos };

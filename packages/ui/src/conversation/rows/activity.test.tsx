@@ -75,7 +75,7 @@ test("a command whose result never came does not seem to run for ever", () => {
   render(<ActivityGroup steps={steps} live={false} />);
   fireEvent.click(button("Ran 1 command"));
   fireEvent.click(button("Ran a command"));
-  expect(screen.getByText("No output")).toBeTruthy();
+  expect(screen.getByText("Output not recorded")).toBeTruthy();
 });
 
 test.each([
