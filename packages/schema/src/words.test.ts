@@ -8,12 +8,14 @@ test("counts, names and first names read as in a sentence", () => {
     "0 sessions",
     "2 replies",
   ]);
-  expect([[], ["Ada"], ["Ada", "Ben"], ["Ada", "Ben", "Cleo"]].map(joinNames)).toEqual([
+  const rows = [[], ["Ada"], ["Ada", "Ben"], ["Ada", "Ben", "Cleo"]];
+  expect(rows.map((names) => joinNames(names))).toEqual([
     "",
     "Ada",
     "Ada and Ben",
     "Ada, Ben and Cleo",
   ]);
+  expect(joinNames(["Ada", "Ben", "Cleo"], "or")).toBe("Ada, Ben or Cleo");
   expect([" Ada\u00a0Lovelace", "  "].map(firstName)).toEqual(["Ada", ""]);
 });
 

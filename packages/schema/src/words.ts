@@ -3,11 +3,11 @@ export function plural(count: number, one: string, many = `${one}s`): string {
   return `${count} ${count === 1 ? one : many}`;
 }
 
-/** "Ada", "Ada and Ben", "Ada, Ben and Cleo". */
-export function joinNames(names: readonly string[]): string {
+/** "Ada", "Ada and Ben", "Ada, Ben and Cleo"; or with "or" before the last one. */
+export function joinNames(names: readonly string[], before: "and" | "or" = "and"): string {
   const last = names.at(-1) ?? "";
   const others = names.slice(0, -1);
-  return others.length === 0 ? last : `${others.join(", ")} and ${last}`;
+  return others.length === 0 ? last : `${others.join(", ")} ${before} ${last}`;
 }
 
 /** Hebrew, Arabic and the scripts beside them. */

@@ -1,6 +1,7 @@
 import { NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { RuntimeHarness } from "@quillmere/schema/events/runtimes.ts";
 import { HARNESS_NAMES, type HarnessTable, isHarnessId } from "@quillmere/schema/harnesses.ts";
+import { joinNames } from "@quillmere/schema/words.ts";
 import { harnessForAgent } from "./harnesses.ts";
 
 /** The agents whose own program can go on with a fork, in the order of their chooser. */
@@ -18,9 +19,8 @@ export const FORK_INTO_AGENTS = Object.entries(FORKS_INTO).flatMap(([id, takesFo
 );
 
 const names = FORK_INTO_AGENTS.map(({ label }) => label);
-const anyOfThem = new Intl.ListFormat("en-GB", { type: "disjunction" }).format(names);
 /** Refuses every other agent. */
-export const PICK_FORK_AGENT = `Pick ${anyOfThem} to fork into.`;
+export const PICK_FORK_AGENT = `Pick ${joinNames(names, "or")} to fork into.`;
 
 interface Machine {
   harnesses: readonly Pick<RuntimeHarness, "id" | "installed" | "signedIn" | "launchable">[];

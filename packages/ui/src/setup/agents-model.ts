@@ -1,4 +1,5 @@
 import type { DetectedHarness } from "@quillmere/schema/bridge/machine.ts";
+import { joinNames } from "@quillmere/schema/words.ts";
 import { agentSaves, BUILT_IN_AGENT } from "../settings/harness-words.ts";
 import { anyAgentReady } from "./choices.ts";
 
@@ -17,12 +18,6 @@ export const offeredAgents = (harnesses: readonly DetectedHarness[] = []): Detec
     (harness) => harness.id !== BUILT_IN_AGENT && (AGENT_LINKS.has(harness.id) || isHere(harness)),
   );
 
-/** "Claude Code, Codex or OpenCode". */
-function orList(names: readonly string[]): string {
-  const last = names.at(-1) ?? "";
-  return names.length < 2 ? last : `${names.slice(0, -1).join(", ")} or ${last}`;
-}
-
 /** What the step is about, by how far the agents here are. */
 export function agentsHeading(
   harnesses: readonly DetectedHarness[] | undefined,
@@ -37,7 +32,7 @@ export function agentsHeading(
     const names = listed.length > 0 ? listed : [...AGENT_LINKS.values()].map(({ name }) => name);
     return {
       title: `No agents on this ${computer} yet`,
-      lead: `Quillmere saves the sessions you run in ${orList(names)}. Install one with its link below and sign in to it, and it shows up here on its own.`,
+      lead: `Quillmere saves the sessions you run in ${joinNames(names, "or")}. Install one with its link below and sign in to it, and it shows up here on its own.`,
     };
   }
   const signedOut = agents.find((agent) => agent.installed && !agentSaves(agent));
