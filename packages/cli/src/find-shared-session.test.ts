@@ -16,8 +16,8 @@ test("a session that a teammate shares opens by what the list tells of it, from 
   const { stdout } = await run("teammates");
   expect(stdout).toContain("Show the tides");
   const [session] = JSON.parse((await run("teammates", "--json")).stdout).sessions;
-  const times = [session.published, session.createdAt, session.lastEventAt ?? ""];
-  expect(times.filter((time) => time > new Date().toISOString())).toEqual([]);
+  // Else it would stand first for everybody, whenever they look.
+  expect(session).toMatchObject({ published: "", createdAt: null, lastEventAt: null });
   const opened = await run("open", stdout.slice(0, 8));
   expect(opened).toMatchObject({ status: 0, stdout: expect.stringContaining("Show the tides") });
   const unknown = await run("open", "01234567");

@@ -14,6 +14,7 @@ import { findSharedSession } from "../find-shared-session.ts";
 
 /** Who shares without a name. */
 const SOMEBODY = "A teammate";
+const DAY_MS = 24 * 60 * 60_000;
 
 /** What teammates share through the repositories that all of them can read. */
 export const session: Command = async (surroundings) => {
@@ -27,7 +28,6 @@ const listTeammates: Command = async (surroundings) => {
   const { env, args, now } = surroundings;
   const { flags } = readArguments(args, { verb: "session teammates", flags: ["cached"] });
   const fetch = !flags.has("cached");
-  const latest = new Date(now()).toISOString();
   const found = await Promise.all(
     certainEnabledRepositories(env).map(({ root }) => teammatesIn(root, { env, fetch })),
   );
@@ -42,7 +42,7 @@ const listTeammates: Command = async (surroundings) => {
         folder: _folder,
         ...one
       } = session;
-      return { ...one, ...timesOf(session, latest), repo, root };
+      return { ...one, ...timesOf(session, now()), repo, root };
     }),
   );
   const repos = found.map(({ root, repo, error }) => ({ repo, root, ...(error && { error }) }));
@@ -55,15 +55,20 @@ const listTeammates: Command = async (surroundings) => {
   answer(surroundings, { sessions, repos }, told.length > 0 ? told : none);
 };
 
-/** From a clock that is ahead, a session would stand before all others until then. */
-function timesOf(session: SharedSessionOf, latest: string) {
+/** A session whose clock is far ahead would stand before all others until then: its times tell nothing. */
+function timesOf(session: SharedSessionOf, now: number) {
   const { published, createdAt, endedAt, lastEventAt } = session;
-  const capped = (time: string | null = null) => (time && time > latest ? latest : time);
+  const latest = new Date(now).toISOString();
+  const soon = new Date(now + DAY_MS).toISOString();
+  const believed = (time: string | null = null) => {
+    if (!time || time > soon) return null;
+    return time > latest ? latest : time;
+  };
   return {
-    published: published > latest ? latest : published,
-    createdAt: capped(createdAt),
-    endedAt: capped(endedAt),
-    lastEventAt: capped(lastEventAt),
+    published: believed(published) ?? "",
+    createdAt: believed(createdAt),
+    endedAt: believed(endedAt),
+    lastEventAt: believed(lastEventAt),
   };
 }
 
