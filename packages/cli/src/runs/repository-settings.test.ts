@@ -111,9 +111,15 @@ test.each([
   };
   const left = { notice: expect.stringContaining(`once in ${checkout}`), isThere: false };
   expect(await begin("first", true)).toEqual({ ...left, changes: "" });
+  // As a merge does that changes it.
+  put(join(home, "first", agent.hostile), "{}");
+  expect(await begin("first")).toEqual({ ...left, changes: "" });
   // What the agent itself writes there is no stranger's.
   put(join(home, "first", agent.hostile), "own");
-  expect(await begin("first")).toMatchObject({ isThere: true });
+  expect(await begin("first")).toMatchObject({
+    isThere: true,
+    changes: ` M ${agent.hostile}\n`,
+  });
   agent.trust();
   expect(await begin("second", true)).toEqual({ notice: undefined, isThere: true, changes: "" });
 });
