@@ -158,7 +158,8 @@ export class SessionPublisher {
    */
   async #lookFirst(repository: SharedRepository, fetch: () => Promise<void>): Promise<void> {
     const { root, env } = repository;
-    if (this.#looked.has(root) || teamOfRepository(root, env) === undefined) return;
+    const mayRead = teamOfRepository(root, env) !== undefined || heldKeyNames(env).length > 0;
+    if (this.#looked.has(root) || !mayRead) return;
     this.#looked.add(root);
     const lists = await sharedTrees(repository, "sessions");
     if (lists.length === 0) await fetch().catch(() => undefined);

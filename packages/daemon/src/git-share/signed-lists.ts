@@ -2,6 +2,7 @@ import { z } from "zod";
 import { isSignedWith } from "../team/relay/device-signature.ts";
 import { noteThatSigns, readMembersDevices } from "../team/team-devices.ts";
 import { teamOfKey } from "./key-teams.ts";
+import { shown } from "./shared-sessions.ts";
 import { itemFolders, refOf, type SharedRepository, type SharedTree } from "./shared-tree.ts";
 import { teamTag } from "./team-tag.ts";
 
@@ -9,7 +10,7 @@ const PURPOSE = "quillmere list 1";
 
 /** What the index of a list says of itself. Earlier versions write less. */
 const Index = z.object({
-  by: z.string().nullable().catch(null),
+  by: shown(200).nullable().catch(null),
   principalId: z.string().optional().catch(undefined),
   /** By `itemFolders`: so the signature is for the items, too. */
   folders: z.array(z.string()).optional().catch(undefined),
