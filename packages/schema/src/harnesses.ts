@@ -1,6 +1,6 @@
 /**
- * Every agent that we read or start, with the name of its program. A new one begins here: each table
- * of agents is a `HarnessTable`, so the compiler then asks for its row in all of them.
+ * Every agent that we read or start, with the name of its program. A new one begins here: the types of
+ * tables of agents name them all, so the compiler then asks for its row in each.
  */
 export const HARNESS_NAMES = {
   "claude-code": "Claude Code",
