@@ -13,26 +13,26 @@ const workspace = testWorkspace([dana]);
 const admission: Admission = { file: "", workspace, caller: { ...dana, isAdmin: true } };
 const sessionId = randomUUID();
 
-const call = (name: string, input: object): SessionContentBlock => ({
-  kind: "tool_use",
+const call = (name: string, input: object) => ({
+  kind: "tool_use" as const,
   toolUseId: randomUUID(),
   name,
   input,
 });
 
-const result = (content: string, isError = false): SessionContentBlock => ({
-  kind: "tool_result",
-  toolUseId: randomUUID(),
+const result = (content: string, isError = false, toolUseId = randomUUID()) => ({
+  kind: "tool_result" as const,
+  toolUseId,
   isError,
   content,
 });
 
 /** One message a minute, from 09:01 on. */
-function talk(...messages: (string | SessionContentBlock)[]): NewEvent[] {
+function talk(...messages: (string | SessionContentBlock | SessionContentBlock[])[]): NewEvent[] {
   return messages.map((message, place) => {
     const at = `09:${String(place + 1).padStart(2, "0")}`;
     if (typeof message !== "string") {
-      return said(admission, sessionId, "", at, { blocks: [message] });
+      return said(admission, sessionId, "", at, { blocks: [message].flat() });
     }
     const [who, text = ""] = message.split(": ");
     const role = who === "person" ? "user" : "assistant";
@@ -40,6 +40,7 @@ function talk(...messages: (string | SessionContentBlock)[]): NewEvent[] {
   });
 }
 
+const question = call("AskUserQuestion", { questions: [] });
 const PULL_REQUEST = "Creating it\nhttps://github.com/acme/app/pull/7\n";
 
 test.each([
@@ -51,8 +52,13 @@ test.each([
   { what: "has answered", messages: ["person: Go", "agent: Done"], state: "waiting turn" },
   {
     what: "asks its person",
-    messages: ["person: Go", call("AskUserQuestion", { questions: [] })],
+    messages: ["person: Go", question],
     state: "waiting question",
+  },
+  {
+    what: "tells a question with its answer",
+    messages: ["person: Go", [question, result("Both", false, question.toolUseId)]],
+    state: "working",
   },
   {
     what: "watches CI",

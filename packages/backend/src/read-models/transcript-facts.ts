@@ -53,9 +53,14 @@ function tipOf(
 ): Tip | undefined {
   const call = blocks.findLast((block) => block.kind === "tool_use");
   if (call) {
+    const label = oneLine(toolActivity(call.name, call.input, folder), 160);
+    // Gemini CLI and Cursor write down a call together with its result.
+    const isOver = blocks.some(
+      (block) => block.kind === "tool_result" && block.toolUseId === call.toolUseId,
+    );
+    if (isOver) return { kind: "calls", label };
     const command = fieldOf(call, "command") ?? "";
     const watchesCi = CI_WATCH.test(command) || undefined;
-    const label = oneLine(toolActivity(call.name, call.input, folder), 160);
     return { kind: "calls", asks: ASKING_TOOLS.get(call.name), watchesCi, label };
   }
   if (blocks.some((block) => block.kind === "tool_result")) return { kind: "results" };

@@ -326,6 +326,12 @@ test.each<[string, ConversationInput[], boolean | undefined, string]>([
   ],
   ["a call under way", [started(1, "r"), agentSays(2, "", call("a"))], true, "working"],
   [
+    "an agent that has noted its to-dos",
+    [agentSays(1, "", call("a", "TodoWrite", { todos: [{ content: "One" }] }), result("a"))],
+    true,
+    "working",
+  ],
+  [
     "an agent at work while somebody leaves a note for the room",
     [personSays(1, "Mend it"), personSays(2, "Nice", { target: "room" })],
     true,

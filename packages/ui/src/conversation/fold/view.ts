@@ -113,7 +113,8 @@ function isOwnTurn(last: ConversationItem | undefined): boolean {
     case "permission":
       return last.state === "answered";
     default:
-      return last?.kind === "activity";
+      // After its list of to-dos an agent goes on as after any other call.
+      return last?.kind === "activity" || last?.kind === "plan";
   }
 }
 
