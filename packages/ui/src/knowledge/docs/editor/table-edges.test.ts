@@ -44,3 +44,17 @@ test("the row below a deleted header becomes the header, as everybody else reads
   expect(doc.toString()).toBe(parseDoc(serializeDoc(doc)).toString());
   editor.destroy();
 });
+
+test.each([
+  { row: "| c | d | e |", is: "| c |  | d | e |" },
+  { row: "| `c | d` | e |", is: "| `c |  | d` | e |" },
+  { row: "c | \\| d | e", is: "| c |  | \\| d | e |" },
+])("a column that comes to a table takes no cell out of $row, wider than its header", (row) => {
+  const text = `| a | b |\n| --- | --- |\n${row.row}`;
+  const editor = new Editor({ extensions: baseExtensions, content: parseDoc(text).toJSON() });
+  editor.chain().setTextSelection(4).addColumnAfter().run();
+  expect(serializeDoc(editor.state.doc)).toBe(
+    `| a |  | b |  |\n| --- | --- | --- | --- |\n${row.is}`,
+  );
+  editor.destroy();
+});

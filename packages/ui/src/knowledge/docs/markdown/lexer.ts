@@ -76,6 +76,7 @@ const marked = new Marked({
   extensions: [session, underline, tangled, footnote],
   tokenizer: {
     list: readList,
+    table: readTable,
     def: readDefinition,
     url(text) {
       const link = Tokenizer.prototype.url.call(this, text);
@@ -131,6 +132,28 @@ function lastWordsIn(token: Token | undefined): Token[] | undefined {
   if (token?.type === "list") return lastWordsIn(token.items.at(-1)?.tokens.at(-1));
   if (!token || !("tokens" in token)) return undefined;
   return token.type === "blockquote" ? lastWordsIn(token.tokens?.at(-1)) : token.tokens;
+}
+
+const BAR = /(?<!\\)\|/g;
+/** A line of a table without the bars at its ends. */
+const withinBars = (line: string) => line.trim().replace(/^\||(?<!\\)\|$/g, "");
+/** Up to the last one with words. */
+const cellsIn = (row: string) =>
+  withinBars(row)
+    .split(BAR)
+    .findLastIndex((cell) => cell.trim()) + 1;
+
+/** The Markdown reader leaves out cells that have no header above them. Here they get an empty one. */
+function readTable(this: Tokenizer, text: string): Tokens.Table | undefined {
+  const table = Tokenizer.prototype.table.call(this, text);
+  if (!table) return undefined;
+  const [names = "", rule = "", ...rows] = table.raw.split("\n");
+  const widest = rows.map(cellsIn).reduce((one, other) => Math.max(one, other), 0);
+  const missing = widest - table.header.length;
+  if (missing <= 0) return table;
+  const head = `|${withinBars(names)}|${" |".repeat(missing)}\n|${withinBars(rule)}|${"-|".repeat(missing)}`;
+  const whole = Tokenizer.prototype.table.call(this, [head, ...rows].join("\n"));
+  return whole && { ...whole, raw: table.raw };
 }
 
 /** No text leads here. */
