@@ -134,7 +134,7 @@ test.each([
       wordItem(2, "a)", "or later"),
       wordItem(1, "4.", "Low"),
       wordItem(1, "·", "Ebb"),
-      "<p class=MsoNormal>End<o:p></o:p></p>",
+      "<p class=MsoNormal style='mso-list:none'>End<o:p></o:p></p>",
       wordItem(2, "·", "Flood"),
     ].join("\n"),
     is: "Tides\n\n3. High\n   - at **noon**\n\n   1. or later\n4. Low\n\n- Ebb\n\nEnd\n\n- Flood",
@@ -151,6 +151,18 @@ test.each([
   writers[0].editor.view.pasteHTML(page, new Event("paste") as ClipboardEvent);
   await settle();
   expect(server.text).toBe(is);
+});
+
+test("paragraphs and lists in the cells of a pasted table are lines there", async () => {
+  const { server, writers, settle } = await open("", "one");
+  const later = `<ul><li><p>or later</p></li>${wordItem(1, "·", "or never")}</ul>`;
+  const page = `<table><tr><th>Tide</th><th>At</th></tr>
+    <tr><td><p>High</p>\n<p><b>Low</b></p></td><td>Noon${later}</td></tr></table>`;
+  writers[0].editor.view.pasteHTML(page, new Event("paste") as ClipboardEvent);
+  await settle();
+  expect(server.text).toBe(
+    "| Tide | At |\n| --- | --- |\n| High<br>**Low** | Noon<br>or later<br>or never |",
+  );
 });
 
 test.each([

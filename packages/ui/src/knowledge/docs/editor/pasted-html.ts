@@ -22,5 +22,14 @@ export function readPastedHtml(html: string): string {
     if (first instanceof Text) first.data = first.data.replace(/^ /, "");
     if (last instanceof Text) last.data = last.data.replace(/ $/, "");
   }
+  for (const cell of page.querySelectorAll("td, th")) putInLines(cell);
   return page.body.innerHTML;
+}
+
+/** A doc's cell holds lines, where a page has paragraphs and lists in it. */
+function putInLines(cell: Element): void {
+  const blocks = cell.querySelectorAll("p, ul, ol, li, div, h1, h2, h3, h4, h5, h6");
+  if (blocks.length === 0) return;
+  for (const block of blocks) block.replaceWith("\n", ...block.childNodes, "\n");
+  cell.innerHTML = cell.innerHTML.trim().replaceAll(/\s*\n\s*/g, "<br>");
 }

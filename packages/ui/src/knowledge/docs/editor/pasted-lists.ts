@@ -11,7 +11,7 @@ interface OpenList {
  */
 export function makeWordLists(page: HTMLElement): void {
   let open: OpenList[] = [];
-  for (const words of page.querySelectorAll("p[style*='mso-list:']")) {
+  for (const words of page.querySelectorAll("p[style*='mso-list:l']")) {
     const level = Number(/level(\d)/.exec(words.getAttribute("style") ?? "")?.[1] ?? 1);
     const mark = words.querySelector("[style*='mso-list:Ignore']");
     const [, number] = /^\s*\(?(\w+)[.)]/.exec(mark?.textContent ?? "") ?? [];
