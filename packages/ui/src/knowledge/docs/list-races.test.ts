@@ -23,6 +23,20 @@ test.each([
   }
 });
 
+test.each([
+  { text: "one\n\ntwo", next: "- one\n- two" },
+  { text: "one\n\ntwo", next: "1. one\n2. two" },
+  { text: "- one\n- two", next: "- [ ] one\n- [ ] two" },
+  { text: "- [ ] one\n- [ ] two", next: "- [x] one\n- [ ] two" },
+  { text: "- [x] one", next: "- [ ] one" },
+  { text: "one two", next: "# one two" },
+  { text: "one two three", next: "one **two** three" },
+])("two who at once make $next of $text write its marks once", ({ text, next }) => {
+  const { writers, settle } = openSessions(text);
+  for (const { session } of writers) session.edit(next);
+  expect(settle()).toEqual([next, next]);
+});
+
 const DOCS = [
   "1. one\n2. two\n3. three\n4. four\n5. five",
   "- one\n- two\n  - three\n  - four\n- five",
