@@ -16,6 +16,7 @@ import type { Database } from "../store/sql.ts";
 import { captured, member, testWorkspace } from "../test-backend.ts";
 import { forward } from "./forward.ts";
 import { markRows } from "./marks.ts";
+import { tellConclusion } from "./tell-conclusion.ts";
 import { unreadCount, viewInbox } from "./view.ts";
 
 const NOW = Date.parse("2026-11-04T18:00:00.000Z");
@@ -261,6 +262,24 @@ test("marks hold in every window, and a deleted row is gone for good after thirt
   const later = as(store, kim, NOW + 31 * 86_400_000);
   expect(viewInbox(later, { box: "deleted", limit: 10 })).toEqual([]);
   expect(viewInbox(later, { box: "inbox", limit: 10 }).map(({ key }) => key)).not.toContain(newest);
+  store.close();
+});
+
+test("however many sessions came to an outcome, what others wanted of a person stays in view", () => {
+  const store = openStore(":memory:");
+  append(store, story());
+  const wanted = rowsOf(store, lee).map(told);
+  for (let place = 0; place < 20; place += 1) {
+    const sessionId = randomUUID();
+    const session = { sessionId, title: `Coat ${place}`, agent: "codex" };
+    append(store, [captured(by(lee), "quillmere.session.created", session)]);
+    const until = new Date(NOW).toISOString();
+    tellConclusion(as(store, lee), { sessionId, basisEventId: sessionId, until });
+  }
+  const rows = viewInbox(as(store, lee), { box: "inbox", limit: 10 });
+  const others = rows.filter(({ attention }) => attention !== "activity");
+  expect(rows).toHaveLength(10);
+  expect(others.map(told)).toEqual(wanted.slice(0, 5));
   store.close();
 });
 

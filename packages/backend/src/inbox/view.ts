@@ -5,6 +5,9 @@ import type { Sql } from "../store/sql.ts";
 import { type OwnNews, openObjects, ownNews } from "./own-news.ts";
 import { type Subject, subjectOf } from "./subjects.ts";
 
+/** Of an answer. What agents did around the workspace pushes out nothing that turns to the person. */
+const MOST_ACTIVITY = 0.5;
+
 export function viewInbox(
   context: ReadContext,
   { box, limit }: { box: InboxBox; limit: number },
@@ -12,11 +15,15 @@ export function viewInbox(
   const isOpen = openObjects(context);
   const principalOf = mergedPeople(context.sql);
   const shown: InboxRow[] = [];
+  let activity = 0;
   for (const news of ownNews(context)) {
     if (shown.length === limit) break;
+    const isActivity = news.attention === "activity";
+    if (isActivity && activity >= limit * MOST_ACTIVITY) continue;
     if (!inBox(box, news) || !isOpen(news.aboutId)) continue;
     const subject = subjectOf(context, news);
     if (!subject) continue;
+    if (isActivity) activity += 1;
     const { key, kind, at, attention, state, eventId } = news;
     const actorPrincipalId = news.actorId && principalOf(news.actorId);
     const detail = { ...subject.detail, ...factsOf(context.sql, news) };
