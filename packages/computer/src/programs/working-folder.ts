@@ -1,3 +1,4 @@
+import { mergePaths } from "@quillmere/session-runtime/agent-path.ts";
 import type { Environment } from "../environment.ts";
 
 const VARIABLE = "NoDefaultCurrentDirectoryInExePath";
@@ -5,14 +6,18 @@ const VARIABLE = "NoDefaultCurrentDirectoryInExePath";
 const OURS = "quillmere";
 
 /**
- * Windows looks for a program in the working folder first: git, asked in a repository, would be the
- * `git.exe` that somebody committed there. For a program's `main.ts`, before it starts others.
+ * Windows looks for a program in the working folder first, and every system does with a `PATH` that names a
+ * relative one, such as "./node_modules/.bin": git, asked in a repository, would be a program that somebody
+ * committed there. For a program's `main.ts`, before it starts others.
  */
 export function startNothingFromWorkingFolder(process: {
   platform: NodeJS.Platform;
   env: Record<string, string | undefined>;
 }): void {
-  if (process.platform === "win32") process.env[VARIABLE] ??= OURS;
+  const { env, platform } = process;
+  const isWindows = platform === "win32";
+  if (isWindows) env[VARIABLE] ??= OURS;
+  if (env.PATH) env.PATH = mergePaths([env.PATH], isWindows ? ";" : ":");
 }
 
 /** For agents: their commands find the scripts of their folder as in the person's own terminal. */
