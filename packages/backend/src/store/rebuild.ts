@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { statfsSync } from "node:fs";
 import { saveDecided } from "../read-models/decisions.ts";
 import { saveNoteTexts } from "../read-models/memory-texts.ts";
 import { foldEvents, READ_MODELS } from "../read-models/models.ts";
@@ -37,6 +38,7 @@ export function* rebuildModels(file: string, { sql }: Database): Generator<void>
   const stale = staleModels(whole);
   if (stale.length === 0) return;
   const replaced = stale.filter((name) => whole[name]);
+  if (replaced.length > 0 && !hasRoomBeside(file, sql)) return;
   const tables = replaced.map(tablesOf).join("\n");
   const until = lastArrival(sql);
   const written = newestNotes(sql);
@@ -59,6 +61,15 @@ export function* rebuildModels(file: string, { sql }: Database): Generator<void>
     builder.close();
   }
   yield* dropLeftovers(file);
+}
+
+/** Whether the disk can take as much again as the store holds. Else older rows go on answering. */
+function hasRoomBeside(file: string, sql: Sql): boolean {
+  const missing = sql.get<{ bytes: number }>`
+    SELECT (page_count - 2 * freelist_count) * page_size AS bytes
+    FROM pragma_page_count, pragma_freelist_count, pragma_page_size`;
+  const { bavail, bsize } = statfsSync(file);
+  return bavail * bsize > (missing?.bytes ?? 0);
 }
 
 interface Places {
