@@ -70,6 +70,15 @@ test("a command that nobody has allowed yet has not run, whatever people write m
   expect(line(allowed, agentSays(6, "", result("a")))).toBe("Ran 1 command");
 });
 
+test("a command behind one that waits for a yes does not seem to run", () => {
+  const steps = stepsOf(call("a", "Bash"), call("b", "Bash"));
+  const asked = steps.map((step) => (step.id === "a" ? { ...step, unanswered: true } : step));
+  const { container, rerender } = render(<ActivityGroup steps={asked} live />);
+  expect(container.textContent).toBe("");
+  rerender(<ActivityGroup steps={steps} live />);
+  expect(screen.getByRole("status").textContent).toBe("Ran a command");
+});
+
 test("a command whose result never came does not seem to run for ever", () => {
   const steps = stepsOf(call("s", "Bash")).map((step) => ({ ...step, unrecorded: true }));
   render(<ActivityGroup steps={steps} live={false} />);
