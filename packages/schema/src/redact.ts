@@ -3,15 +3,23 @@ import { TOKEN_BEGINNINGS, withoutTokens } from "./secret-tokens.ts";
 
 const DEEPEST = 100;
 
-/** Most texts hold nothing secret: one look decides. A written line break, such as "\\n", joins a word. */
+const BEGINNINGS = [...TOKEN_BEGINNINGS, ...PASSWORD_PROGRAMS];
+const isSmall = (beginning: string) => /^[a-z]/.test(beginning);
+
+/**
+ * Most texts hold nothing secret: two looks decide. The first one skips most letters of a text, which it
+ * could not if beginnings in small letters stood in it, too.
+ */
 const SUSPICIOUS = new RegExp(
   [
-    `\\b[nrt]?(?:${[...TOKEN_BEGINNINGS, ...PASSWORD_PROGRAMS].join("|")})`,
+    ...BEGINNINGS.filter((beginning) => !isSmall(beginning)).map((word) => `(?<![A-Z])${word}`),
     "PRIVATE KEY|uthorization|AUTHORIZATION",
     "://[^\\s/@:]{0,200}:[^\\s/@]{1,500}@",
     "(?:KEY|TOKEN|SECRET|PASSWORD)(?:\\s*=|: )",
   ].join("|"),
 );
+/** A written line break, such as "\\n", joins a word. */
+const SUSPICIOUS_WORD = new RegExp(`\\b[nrt]?(?:${BEGINNINGS.filter(isSmall).join("|")})`);
 
 /** A shorter value without a scheme before it may be a word. */
 const SHORTEST_TOKEN = 16;
@@ -53,7 +61,8 @@ const KEY_LINE =
 
 /** The text without its secrets. It keeps its lines, so that a patch still agrees with its header. */
 export function redacted(text: string): string {
-  const safe = SUSPICIOUS.test(text) ? withoutPlainSecrets(text) : text;
+  const isSuspicious = SUSPICIOUS.test(text) || SUSPICIOUS_WORD.test(text);
+  const safe = isSuspicious ? withoutPlainSecrets(text) : text;
   return safe.replace(FIELD, hiddenField);
 }
 
