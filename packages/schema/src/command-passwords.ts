@@ -1,12 +1,21 @@
 /** They take a password among their arguments. */
-export const PASSWORD_PROGRAMS = ["curl ", "mysql", "mariadb", "sshpass "];
+export const PASSWORD_PROGRAMS = [
+  "aws configure ",
+  "curl ",
+  "docker login ",
+  "mysql",
+  "mariadb",
+  "sshpass ",
+];
 
 /** What may stand between a program and its password, on several lines too. */
 const ARGUMENTS = String.raw` (?:(?:[^\n;|\\]|\\[^]){0,300}\s)?`;
 const QUOTE = String.raw`\\*["']?`;
 const BEFORE_PASSWORD = [
+  String.raw`\baws configure set${ARGUMENTS}aws_secret_access_key ${QUOTE}`,
   String.raw`\bcurl${ARGUMENTS}(?:-[a-zA-Z]{0,4}u|--user(?=[ =]))[ =]?${QUOTE}[^\s:"'\\]{1,100}:`,
   String.raw`\b(?:mysql|mariadb)[a-z-]*${ARGUMENTS}-p${QUOTE}`,
+  String.raw`\bdocker login${ARGUMENTS}-p ?${QUOTE}`,
   String.raw`\bsshpass -p ?${QUOTE}`,
 ].join("|");
 /** Neither a shell's variable nor a placeholder. */

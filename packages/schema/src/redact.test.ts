@@ -34,6 +34,12 @@ test.each([
   ['curl x.test \\\n  --user "ana:tides"', 'curl x.test \\\n  --user "ana:[REDACTED_VALUE]"'],
   ["mysqldump -uana -ptides harbor", "mysqldump -uana -p[REDACTED_VALUE] harbor"],
   ["sshpass -p 'tides' ssh db", "sshpass -p '[REDACTED_VALUE]' ssh db"],
+  [
+    "aws configure set aws_secret_access_key wJalrXUtnF/K7MDENG",
+    "aws configure set aws_secret_access_key [REDACTED_VALUE]",
+  ],
+  ["docker login -u ana -p tides ghcr.io", "docker login -u ana -p [REDACTED_VALUE] ghcr.io"],
+  ["deploy --db-password hunter22x --now", "deploy --db-password [REDACTED_VALUE] --now"],
   ["ASIAQ3EGQ7T2HNXAMPLE", "[REDACTED_TOKEN]"],
   ["quillmere:team-key:1:kX3-Za9_pQ", "[REDACTED_TOKEN]"],
   ["aws_secret_access_key = wJalrXUtnF/K7MDENG", "aws_secret_access_key = [REDACTED_VALUE]"],

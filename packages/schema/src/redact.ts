@@ -44,10 +44,10 @@ const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+[,;)]*$/;
 
 /**
  * A field of a settings file, an object or a request's headers, in any spelling: `"password": "…"`,
- * `aws_secret_access_key = …`, `x-api-key: …`. In an ARN a colon stands before the word, too.
+ * `aws_secret_access_key = …`, `x-api-key: …`, `--password …`. In an ARN a colon stands before the word, too.
  */
 const FIELD =
-  /((?<!:)(?:passw(?:or)?d|secret|token|api[-_]?key|access[-_]?key)(?:\\*["'])?[ \t]*[:=][ \t]*)(?:(\\*["'])([^\s"'\\]{6,})\2|([^\s"'`\\(){}<>[\];,&|]{8,})(?=$|[\s"'\\&]))/gim;
+  /((?<!:)(?:passw(?:or)?d|secret|token|api[-_]?key|access[-_]?key)(?:(?:\\*["'])?[ \t]*[:=][ \t]*|(?<=\s--[\w-]{1,40}) +))(?:(\\*["'])([^\s"'\\]{6,})\2|([^\s"'`\\(){}<>[\];,&|]{8,})(?=$|[\s"'\\&]))/gim;
 const ADDRESS_OR_COLOUR = /^https?:|^#[\da-f]{3,8}$/i;
 /** The same for a value that is told apart from its name, which may be a question. */
 const SECRET_NAME = /(?:passw(?:or)?d|secret|token|(?:api|access)[-_ ]?key)\W*$/i;
