@@ -45,11 +45,8 @@ const MAX_WORDS_LENGTH = 20_000;
  * between them are kept, with what others type there.
  */
 export function fromWordDiff(before: string, after: string, caret?: number): TextOp {
-  const whole = aroundCaret(
-    behindLine(fromDiff(before, after, caret), before, caret),
-    before,
-    caret,
-  );
+  const behind = behindLine(fromDiff(before, after, caret), before, caret);
+  const whole = aboveRow(aroundCaret(behind, before, caret), before);
   const { start, come, gone } = stretchOf(whole);
   if (come.length + gone > MAX_WORDS_LENGTH) return whole;
   const isReplaced = come !== "" && gone > 0;
@@ -90,6 +87,15 @@ function behindLine(op: TextOp, text: string, caret = text.length): TextOp {
   const lineEnd = start + begun.length;
   if (!begun || gone > 0 || lineEnd > caret || !text.startsWith(begun, start)) return op;
   return [lineEnd, come.slice(begun.length) + begun];
+}
+
+/** A new row of a table comes in behind the line above: the next row keeps its first bar, and what comes there. */
+function aboveRow(op: TextOp, text: string): TextOp {
+  const { start, come, gone } = stretchOf(op);
+  const begun = come.slice(come.lastIndexOf("\n"));
+  const isRow = gone === 0 && begun.startsWith("\n|") && text.endsWith(begun, start);
+  if (!isRow) return op;
+  return compose([], [start - begun.length, begun + come.slice(0, -begun.length)]);
 }
 
 /** The one stretch that an operation replaces. */
