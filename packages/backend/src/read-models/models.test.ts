@@ -6,7 +6,7 @@ import { staleModels, wholeModels } from "../store/model-tables.ts";
 import { openStore } from "../store/open-store.ts";
 import { performWrite } from "../store/perform.ts";
 import type { Database, Sql } from "../store/sql.ts";
-import { columnsOf, dropTables, madeBy } from "../store/table-shapes.ts";
+import { dropTables, madeBy } from "../store/table-shapes.ts";
 import { captured, member, said, testWorkspace } from "../test-backend.ts";
 import { READ_MODELS } from "./models.ts";
 
@@ -66,8 +66,11 @@ test("a read model reads the tables of no other than those it names", () => {
 test("no column is called like a table, since tables have other names while they are made anew", () => {
   const store = openStore(":memory:");
   const made = Object.values(READ_MODELS).flatMap(({ tables }) => madeBy(tables));
-  const tables = new Set(made.map(({ name }) => `"${name}"`));
-  const columns = made.flatMap((one) => columnsOf(store.sql, one));
+  const tables = new Set(made.map(({ name }) => name));
+  // Those of the log and of kept tables count as well: models read them while they are folded.
+  const columns = store.sql.all<{ name: string }>`
+    SELECT DISTINCT info.name FROM sqlite_schema AS made, pragma_table_info(made.name) AS info`;
+  expect(columns.length).toBeGreaterThan(tables.size);
   expect(columns.filter(({ name }) => tables.has(name))).toEqual([]);
   store.close();
 });
