@@ -53,13 +53,17 @@ test("two who take and bring columns of one table at once leave each cell in its
   }
 });
 
-test("a column and a row that two bring to one table at once shift no cell", () => {
-  const before = "| a | b |\n| --- | --- |\n| 1 | 2 |";
-  const column = fromColumnDiff(before, "|  | a | b |\n| --- | --- | --- |\n|  | 1 | 2 |") ?? [];
-  const row = fromWordDiff(before, before.replace("| 1", "|  |  |\n| 1"));
-  expect(apply(apply(before, column), transform(column, row)[1])).toBe(
-    "|  | a | b |\n| --- | --- | --- |\n|  |  |\n|  | 1 | 2 |",
-  );
+test.each([
+  { row: "comes", to: "| 1 | 2 |\n|  |  |\n| 3 | 4 |", is: "|  | 1 | 2 |\n|  |  |\n|  | 3 | 4 |" },
+  { row: "goes", to: "| 1 | 2 |", is: "|  | 1 | 2 ||  " },
+])("a row that $row while somebody brings a column shifts no cell", ({ to, is }) => {
+  const head = "| a | b |\n| --- | --- |\n";
+  const before = `${head}| 1 | 2 |\n| 3 | 4 |\n| 5 | 6 |`;
+  const wide = "|  | a | b |\n| --- | --- | --- |\n";
+  const column = fromColumnDiff(before, `${wide}|  | 1 | 2 |\n|  | 3 | 4 |\n|  | 5 | 6 |`) ?? [];
+  const row = fromWordDiff(before, `${head}${to}\n| 5 | 6 |`);
+  const text = apply(apply(before, column), transform(column, row)[1]);
+  expect(text).toBe(`${wide}${is}\n|  | 5 | 6 |`);
 });
 
 test.each([

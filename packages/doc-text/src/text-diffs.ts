@@ -89,13 +89,19 @@ function behindLine(op: TextOp, text: string, caret = text.length): TextOp {
   return [lineEnd, come.slice(begun.length) + begun];
 }
 
-/** A new row of a table comes in behind the line above: the next row keeps its first bar, and what comes there. */
+/**
+ * A row of a table comes and goes with the line break above it: the next row keeps its first bar, with what others
+ * put there. Not so the first row that goes below "| --- |": a cell that others bring to it is left over behind the
+ * line above, and that line must stay as it is.
+ */
 function aboveRow(op: TextOp, text: string): TextOp {
   const { start, come, gone } = stretchOf(op);
-  const begun = come.slice(come.lastIndexOf("\n"));
-  const isRow = gone === 0 && begun.startsWith("\n|") && text.endsWith(begun, start);
-  if (!isRow) return op;
-  return compose([], [start - begun.length, begun + come.slice(0, -begun.length)]);
+  const row = come || text.slice(start, start + gone);
+  const begun = row.slice(row.lastIndexOf("\n"));
+  const isRow = !(come && gone) && begun.startsWith("\n|") && text.endsWith(begun, start);
+  const from = start - begun.length;
+  if (!isRow || (gone && /-[ \t]*\|$/.test(text.slice(0, from)))) return op;
+  return compose([], [from, come ? begun + come.slice(0, -begun.length) : { d: gone }]);
 }
 
 /** The one stretch that an operation replaces. */
