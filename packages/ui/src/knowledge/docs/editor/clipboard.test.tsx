@@ -143,8 +143,8 @@ test.each([
     from: "GitHub",
     page: `<ul class="contains-task-list">
       <li class="task-list-item"><input type="checkbox" class="task-list-item-checkbox" checked="" disabled=""> High<ul><li><p><input type="checkbox" disabled=""> <a href="https://fern.example">Ebb</a></p></li></ul></li>
-      <li>Low</li></ul>`,
-    is: "- [x] High\n  - [ ] [Ebb](https://fern.example)\n- Low",
+      <li>Low</li></ul><ol><li><input type="checkbox" disabled=""> Flood</li></ol>`,
+    is: "- [x] High\n  - [ ] [Ebb](https://fern.example)\n- Low\n- [ ] Flood",
   },
 ])("lists pasted from $from stay lists", async ({ page, is }) => {
   const { server, writers, settle } = await open("", "one");
