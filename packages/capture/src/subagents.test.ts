@@ -236,9 +236,12 @@ test.each<[string, () => void, unknown[]]>([
         ...{ id: "c1", name: "codebase_investigator", args: { objective: "Look" } },
         ...{ status: "success", resultDisplay: "\nSubagent codebase_investigator Finished\n" },
       };
-      geminiFile("08-01", { type: "user", content: "Go" }, { type: "gemini", toolCalls: [call] });
       const task = "Your task is to do a deep investigation of the codebase to find all boats";
-      geminiFile("08-02", { type: "user", content: task });
+      const content = `${task}:\n<objective>\nLook\n</objective>`;
+      geminiFile("08-02", { type: "user", content });
+      // The call is written, and dated, when the helper is done.
+      computer.now += 1;
+      geminiFile("08-01", { type: "user", content: "Go" }, { type: "gemini", toolCalls: [call] });
     },
     ["Go", "Look: session-2026-11-07T08-02-955f8ceb"],
   ],

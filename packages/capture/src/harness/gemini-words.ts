@@ -31,6 +31,11 @@ export function isToSubagent(words: string): boolean {
   return TO_SUBAGENT.test(words);
 }
 
+/** What the call asked for. Older versions date that call by its end, so only its words tell whose it is. */
+export function subagentsTask(words: string): string | undefined {
+  return isToSubagent(words) ? /<(objective|question)>([\s\S]*)<\/\1>/.exec(words)?.[2] : undefined;
+}
+
 /** Files that a person names with "@" follow their words as a whole. */
 function withoutFiles(parts: Json[]): Json[] {
   const placeOf = (mark: string) => parts.findIndex(({ text }) => textOf(text)?.trim() === mark);

@@ -7,7 +7,7 @@ import { type Fact, type Harness, type MessageFact, type Reading, readInTurn } f
 import { folderOf, planFile, projectFiles, projectOf } from "./gemini-project.ts";
 import { resultOf } from "./gemini-results.ts";
 import { translated } from "./gemini-tools.ts";
-import { isToSubagent, partsText, personsWords } from "./gemini-words.ts";
+import { isToSubagent, partsText, personsWords, subagentsTask } from "./gemini-words.ts";
 import { isRecord, type Json, recordOf, recordsOf, textOf, timeOf } from "./json.ts";
 import { type Told, withTold } from "./recent.ts";
 
@@ -71,7 +71,8 @@ function head(before: State, record: Json): Reading<State> {
   if (before.session || !sessionId || !before.folder) return { state: before, facts: [] };
   // Older versions put a subagent beside its parent, under the parent's id. The oldest don't say so.
   const [first = {}] = recordsOf(record.messages);
-  const isSubagent = record.kind === "subagent" || isToSubagent(personsWords(first));
+  const words = personsWords(first);
+  const isSubagent = record.kind === "subagent" || isToSubagent(words);
   const isBeside = isSubagent && !before.parent;
   const theirId = isBeside ? before.name : sessionId;
   const state = isBeside ? { ...before, parent: sessionId } : before;
@@ -82,7 +83,12 @@ function head(before: State, record: Json): Reading<State> {
     session,
     folder: state.folder,
     ...(state.parent && {
-      parent: { session: sessionIdOf(ID, state.parent), agentId: theirId, startedAt: at },
+      parent: {
+        session: sessionIdOf(ID, state.parent),
+        agentId: theirId,
+        prompt: subagentsTask(words),
+        startedAt: at,
+      },
     }),
   };
   return { state: { ...state, session, theirId, at }, facts: [fact] };
