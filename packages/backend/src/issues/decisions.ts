@@ -10,6 +10,7 @@ import { itemWithRef, openItem } from "../read-models/items.ts";
 import { sessionsOnItem } from "../read-models/session-list.ts";
 import { notFound } from "../refusal.ts";
 import type { Procedures } from "../routers/procedures.ts";
+import { isWhole } from "../store/model-tables.ts";
 import { part } from "../store/sql.ts";
 
 /** One log for each issue about which something was recorded, the newest entry first. */
@@ -20,7 +21,8 @@ export function decisionLogs(
   const isIssue = about !== undefined && openItem(context, about) !== undefined;
   const issues = isIssue ? [about] : firstOpen(context, issuesWithDecisions(context, about), limit);
   const unlinkedCount = about === undefined ? countUnlinked(context) : 0;
-  return { logs: logsOf(context, issues, summary), unlinkedCount };
+  const logs = logsOf(context, issues, summary);
+  return { logs, unlinkedCount, ...(!isWhole(context.sql, "decisions") && { isGrowing: true }) };
 }
 
 function firstOpen(context: ReadContext, itemIds: Iterable<string>, limit: number): string[] {

@@ -158,7 +158,7 @@ test.each([
 });
 
 test("lists say that there is more while they grow", () => {
-  change("DROP TABLE items", "DROP TABLE memories");
+  change("DROP TABLE items", "DROP TABLE memories", "DROP TABLE recorded_decisions");
   const store = openStore(home.file);
   const ask = (path: string, input: object) =>
     performRead(store, { ...home.dana, path, input, now: home.clock.now });
@@ -167,11 +167,14 @@ test("lists say that there is more while they grow", () => {
     expect.objectContaining({ truncated: true }),
     expect.objectContaining({ truncated: true }),
   ]);
+  const logs = () => ask("decisions.byIssue", { limit: 200, summary: true });
+  expect(logs()).toEqual({ logs: [], unlinkedCount: 0, isGrowing: true });
   for (const _ of rebuildModels(home.file, store));
   expect(lists()).toEqual([
     expect.objectContaining({ truncated: false }),
     expect.objectContaining({ truncated: false }),
   ]);
+  expect(logs()).toEqual({ logs: [], unlinkedCount: 0 });
   store.close();
 });
 

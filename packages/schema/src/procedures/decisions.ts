@@ -29,6 +29,8 @@ export const decisionProcedures = {
     logs: DecisionLog[];
     /** What was recorded and reaches no issue. */
     unlinkedCount: number;
+    /** After an update the logs are made anew, the newest first: more will come. */
+    isGrowing?: true;
   }>(),
   "decisions.log": query(
     z.object({

@@ -17,6 +17,8 @@ export interface DecisionLogsProps {
   filter: string;
   /** Decisions that reach no issue. */
   unlinkedCount: number;
+  /** More will come by itself. */
+  isGrowing?: boolean;
   onOpen: (issueId: string) => void;
   /** The logs could not be read. */
   failed: boolean;
@@ -25,7 +27,7 @@ export interface DecisionLogsProps {
 
 /** One log for each issue that somebody or something decided about. */
 export function DecisionLogs(props: DecisionLogsProps) {
-  const { unlinkedCount } = props;
+  const { unlinkedCount, isGrowing, failed } = props;
   return (
     <section ref={useKeptScroller()} aria-label="Decision logs" className={styles.logs}>
       <header className={styles.top}>
@@ -36,16 +38,19 @@ export function DecisionLogs(props: DecisionLogsProps) {
         </p>
       </header>
       <Logs {...props} />
+      {isGrowing && !failed && <p className={styles.rest}>Loading entries</p>}
       {unlinkedCount > 0 && <p className={styles.rest}>{unlinkedSentence(unlinkedCount)}</p>}
     </section>
   );
 }
 
-function Logs({ logs, total, filter, onOpen, failed, onRetry }: DecisionLogsProps) {
+function Logs(props: DecisionLogsProps) {
+  const { logs, total, filter, isGrowing, onOpen, failed, onRetry } = props;
   if (failed) {
     const label = "Decision logs did not load.";
     return <SideReadRetry className={styles.rest} label={label} onRetry={onRetry} />;
   }
+  if (total === 0 && isGrowing) return null;
   if (total === 0) {
     return (
       <div className={styles.none}>

@@ -33,6 +33,8 @@ import { type PaneSources, useKnowledgePane } from "./use-knowledge-pane.ts";
 export interface KnowledgeSurfaceProps extends PaneSources {
   /** How many decisions reach no issue, and so no log. */
   unlinkedCount?: number;
+  /** More logs will come by themselves. */
+  logsGrow?: boolean;
   docs?: readonly DocRecord[];
   projects?: readonly KnowledgeProject[];
   teams?: readonly KnowledgeTeam[];
@@ -172,6 +174,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
               total={logs.length}
               filter={filter}
               unlinkedCount={props.unlinkedCount ?? 0}
+              isGrowing={props.logsGrow}
               onOpen={(issueId) => open({ kind: "log", issueId })}
               failed={unavailable.includes("logs")}
               onRetry={host.refresh}

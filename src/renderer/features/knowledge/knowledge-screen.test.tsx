@@ -112,6 +112,21 @@ test("a log shows its newest entry at once and reads the others page by page", a
   expect(sent("decisions.log").map(([, input]) => Object(input).cursor)).toEqual([null, null, "2"]);
 });
 
+test("logs that are made anew after an update arrive by themselves", async () => {
+  const answers = [{ logs: [], unlinkedCount: 0, isGrowing: true }];
+  openKnowledge({
+    "decisions.byIssue": () => ({
+      ok: true,
+      data: answers.shift() ?? { logs: [LOG], unlinkedCount: 0 },
+    }),
+  });
+  fireEvent.click(await screen.findByRole("button", { name: /^Decision logs/ }));
+  expect(screen.getByText("Loading entries")).toBeTruthy();
+  expect(screen.queryByText("No decisions recorded yet")).toBeNull();
+  await screen.findByRole("button", { name: /Totals drift/ }, { timeout: 30_000 });
+  expect(screen.queryByText("Loading entries")).toBeNull();
+});
+
 test("who comes back from a log finds the list of logs where they left it", async () => {
   openKnowledge();
   fireEvent.click(await screen.findByRole("button", { name: /^Decision logs/ }));

@@ -11,6 +11,8 @@ import { useReadAfter } from "./use-read-after.ts";
 const WRITING_MS = 20_000;
 /** While they are announced for a time, the screen has to notice that it came. */
 const ANNOUNCED_MS = 60_000;
+/** While decision logs are made anew after an update. */
+const GROWING_MS = 3_000;
 
 function paceOf(status: KnowledgeStatusView | null | undefined): number | undefined {
   if (knowledgeBusy(status)) return WRITING_MS;
@@ -35,7 +37,7 @@ export function useKnowledgeData(at = "") {
   const logs = useScreenData(
     () => api.query("decisions.byIssue", { limit: 200, summary: true }),
     "decisions.byIssue",
-    { pace },
+    { pace: ({ value }) => (value?.isGrowing ? GROWING_MS : pace) },
   );
   const old = useOldLog(at, logs.data?.logs);
   const projects = useScreenData(() => api.query("projects.list", {}), "projects");
@@ -52,6 +54,7 @@ export function useKnowledgeData(at = "") {
         docs: docs.data,
         logs: old.log ? [...logs.data.logs, old.log] : logs.data.logs,
         unlinkedCount: logs.data.unlinkedCount,
+        logsGrow: logs.data.isGrowing,
       },
     [docs.data, logs.data, old.log],
   );
