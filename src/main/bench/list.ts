@@ -1,9 +1,10 @@
 import { openWithSessions } from "../test-app/many-sessions.ts";
+import { openEmptyWindow } from "../test-app/measured-start.ts";
 import { TestApp } from "../test-app/test-app.ts";
 
-export const name = "start to the list of 5,000 sessions with no daemon running, in ms";
-/** Two fifths of it an empty window takes as well. The daemon starts meanwhile. */
-export const goal = 700;
+export const name = "start to the list of 5,000 sessions with no daemon running";
+/** In times of an empty window. The daemon starts meanwhile. */
+export const goal = 2.5;
 
 const SESSIONS = 5000;
 const ROUNDS = 5;
@@ -22,9 +23,14 @@ export async function ratio(): Promise<number> {
   // The next starts are those of somebody who has set up.
   await app.inPage(`() => localStorage.setItem("quillmere.desktop.firstRun.v1", "done")`);
   await end(app);
+  let yard = Infinity;
   let best = Infinity;
   for (let round = 0; round <= ROUNDS; round++) {
     home.run(["local", "stop"]);
+    const beforeYard = performance.now();
+    const window = await openEmptyWindow(process);
+    yard = Math.min(yard, performance.now() - beforeYard);
+    window.close();
     const startedAt = performance.timeOrigin + performance.now();
     const started = new TestApp(env, ["quillmere://sessions"]);
     const shownAt = Number(await started.inPage(FIRST_SESSION));
@@ -33,7 +39,7 @@ export async function ratio(): Promise<number> {
     await end(started);
   }
   await close();
-  return best;
+  return best / yard;
 }
 
 async function end(app: TestApp): Promise<void> {
