@@ -14,6 +14,7 @@ export interface ActivitySectionProps {
   rows: readonly Placed<SidebarSession>[];
   /** Of all, also those that are not shown. */
   count: number;
+  /** More may follow, which are read as long as there are none. */
   isCut?: boolean;
   empty: string;
 }
@@ -23,6 +24,7 @@ export function ActivitySection(props: ActivitySectionProps) {
   const { title, rows, count, isCut, empty, sections, scope, now, onOpenSession, onSeeSessions } =
     props;
   const { needsYou: status } = sections;
+  const isWaiting = status === "loading" || isCut;
   return (
     <Section
       title={title}
@@ -30,7 +32,7 @@ export function ActivitySection(props: ActivitySectionProps) {
       isCut={isCut}
       footer={count > MAX_SHOWN && <SeeAll place="Sessions" onClick={onSeeSessions} />}
     >
-      {rows.length === 0 && (status === "loading" ? <Skeleton /> : <Empty>{empty}</Empty>)}
+      {rows.length === 0 && (isWaiting ? <Skeleton /> : <Empty>{empty}</Empty>)}
       <ul>
         {rows.map(({ row, ...place }) => (
           <ActivityRow

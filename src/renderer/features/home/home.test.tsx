@@ -50,6 +50,8 @@ class Backend {
   readonly answers: unknown[] = [];
   readonly calls: string[] = [];
   rows: SessionRow[] = [];
+  /** On the list's second page. */
+  olderRows: SessionRow[] = [];
   /** Answers instead, for the paths that it names. */
   refusals = new Map<string, { code: string; message: string }>();
   /** Until then nobody hears what is asked. */
@@ -67,7 +69,7 @@ class Backend {
     const error = this.refusals.get(path);
     if (error) return { ok: false, error };
     if (path === "sessions.answerPermission") this.#take(input);
-    return { ok: true, data: this.#data(path) };
+    return { ok: true, data: this.#data(path, input) };
   };
 
   #take(answer: unknown) {
@@ -85,9 +87,13 @@ class Backend {
     );
   }
 
-  #data(path: string): unknown {
+  #data(path: string, input: unknown): unknown {
     if (path === "principals.me") return { principalId: ADA };
-    if (path === "sessions.list") return { sessions: this.rows };
+    if (path === "sessions.list") {
+      const isLast = this.olderRows.length === 0 || Boolean(Object(input).cursor);
+      const sessions = Object(input).cursor ? this.olderRows : this.rows;
+      return { sessions, nextCursor: isLast ? null : "older" };
+    }
     if (path === "issues.list") return { issues: [], identity: { principalId: ADA } };
     if (path === "attention.queue") return this.#queue();
     return path === "memory.recap" ? { memoriesUsed: 0, sessionsSaved: 0 } : [];
@@ -198,6 +204,17 @@ test("Home reads what it shows once when it opens", async () => {
   await (await needsYou()).findByRole("button", { name: "Allow once" });
   const reads = backend.calls.filter((path) => /^(sessions\.list|attention\.queue)$/.test(path));
   expect(reads.toSorted()).toEqual(["attention.queue", "sessions.list"]);
+});
+
+test("what is done shows, however many newer sessions still run", async () => {
+  const backend = new Backend();
+  backend.rows = [listRow()];
+  const done = { sessionId: "done", displayTitle: "Round the totals", live: false };
+  backend.olderRows = [listRow({ ...done, lastEventAt: new Date().toISOString() })];
+  openHome(backend);
+  const list = within(await main().findByRole("region", { name: "Done" }));
+  expect(list.queryByText("Nothing finished in the last day.")).toBeNull();
+  expect(await list.findByText("Round the totals")).toBeTruthy();
 });
 
 test("a question comes and goes with its row, whichever read is the first to tell", async () => {
