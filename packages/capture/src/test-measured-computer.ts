@@ -2,22 +2,18 @@ import { mkdtempSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { jsonBytes } from "@quillmere/backend/store/json-bytes.ts";
 import { startTestBackend } from "@quillmere/backend/test-backend.ts";
-import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
+import { removeAtExit } from "@quillmere/computer/test-folder.ts";
 import { type CaptureLog, logBehind } from "./capture-log.ts";
 import { MadeComputer } from "./test-computer.ts";
 
 /** For measures: a computer with real stores. It is removed when the process ends. */
 export class MeasuredComputer extends MadeComputer {
-  readonly #folders: string[] = [];
   /** A daemon has its store open long before somebody works: so there is one for each round. */
   readonly #stores = Array.from({ length: 5 }, () => this.#openStore());
 
   constructor() {
     super();
-    process.once("exit", () => {
-      this.remove();
-      for (const folder of this.#folders) removeTestFolder(folder);
-    });
+    removeAtExit(this.home);
   }
 
   /** The least that capture could do: reading the files and parsing their lines. */
@@ -36,7 +32,7 @@ export class MeasuredComputer extends MadeComputer {
 
   async #openStore(): Promise<CaptureLog> {
     const { backend, dana, file, workspace } = await startTestBackend({}, { hasThreads: true });
-    this.#folders.push(dirname(file));
+    removeAtExit(dirname(file));
     await backend.contextFor(dana);
     const calls = {
       async mutate(path: string, input?: unknown) {

@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { removeAtExit } from "@quillmere/computer/test-folder.ts";
 import { DevTools } from "@quillmere/desktop-host/browser/devtools.ts";
 import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
 import { NODE_FLAGS } from "@quillmere/desktop-host/node-flags.ts";
@@ -15,12 +16,6 @@ import {
 const root = path.join(import.meta.dirname, "../../..");
 /** What an app without a screen says right before it starts its browser. */
 const FIRST_WORDS = "the windows stay hidden";
-
-/** They go when this process ends: until then the next round has the computer for itself. */
-const folders: string[] = [];
-process.once("exit", () => {
-  for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
-});
 
 /** An empty window of the app's browser, with a new profile. Settles once it is painted. */
 export async function openEmptyWindow(
@@ -117,6 +112,7 @@ async function firstWords({ stdout }: ChildProcess): Promise<void> {
 
 function newFolder(): string {
   const folder = mkdtempSync(path.join(tmpdir(), "qm-bench-"));
-  folders.push(folder);
+  // Not before: the next round has the computer for itself.
+  removeAtExit(folder);
   return folder;
 }
