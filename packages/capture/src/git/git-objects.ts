@@ -53,6 +53,10 @@ export class GitObjects {
     return new Map(known.map(([blob = "", , size]) => [blob, Number(size)]));
   }
 
+  async has(id: string): Promise<boolean> {
+    return !(await this.#sizes.ask(id)).toString().endsWith(" missing\n");
+  }
+
   /** Texts by object id, for objects of any kind that are there. */
   async texts(names: readonly string[]): Promise<Map<string, string>> {
     if (names.length === 0) return new Map();
