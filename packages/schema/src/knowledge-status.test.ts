@@ -38,6 +38,10 @@ test.each<{ status: Partial<KnowledgeStatusView>; line: string | undefined }>([
     line: "1 session summarized, 3 waiting. Docs update as soon as they are summarized, in about 2 hours at the latest.",
   },
   {
+    status: { next: { kind: "summarizing", pending: 9, pendingCapped: true, by: ahead(-1) } },
+    line: "1 session summarized, more than 9 waiting. Docs update as soon as they are summarized.",
+  },
+  {
     status: { next: { kind: "summarizing", pending: 0, by: ahead(-1) } },
     line: "1 session summarized. Docs update as soon as they are summarized.",
   },

@@ -6,7 +6,8 @@ import { plural } from "./words.ts";
 /** When the docs update next. "later": the day's updates are used up. */
 export type NextKnowledgeRun =
   | { kind: "now" }
-  | { kind: "summarizing"; pending: number; by: string }
+  /** `pendingCapped`: more sessions wait than `pending` says. */
+  | { kind: "summarizing"; pending: number; pendingCapped?: boolean; by: string }
   /** `why` "quiet": it waits for a while without new sessions. */
   | { kind: "at"; at: string; why: string }
   | { kind: "later"; at?: string | null };
@@ -49,8 +50,9 @@ export function knowledgeProgressLine(
 ): string | undefined {
   if (!view?.sessions || view.sessions.visible === 0) return undefined;
   const summarized = `${plural(view.sessions.summarized, "session")} summarized`;
-  const waiting = view.next?.kind === "summarizing" ? view.next.pending : 0;
-  const counts = waiting > 0 ? `${summarized}, ${waiting} waiting.` : `${summarized}.`;
+  const { pending = 0, pendingCapped } = view.next?.kind === "summarizing" ? view.next : {};
+  const waiting = `${pendingCapped ? "more than " : ""}${pending} waiting`;
+  const counts = pending > 0 ? `${summarized}, ${waiting}.` : `${summarized}.`;
   const outlook = outlookOf(view, now);
   return outlook ? `${counts} ${outlook}` : counts;
 }

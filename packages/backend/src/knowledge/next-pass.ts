@@ -1,6 +1,6 @@
 import type { NextKnowledgeRun } from "@quillmere/schema/knowledge-status.ts";
 import { memoryInUse } from "../memory/memory-in-use.ts";
-import { sessionsToRead } from "../memory/sessions-to-read.ts";
+import { countToRead } from "../memory/sessions-to-read.ts";
 import { noteSpend } from "../model/note-spend.ts";
 import type { ReadContext } from "../read-context.ts";
 import type { KnowledgeRunEvent } from "../read-models/knowledge-runs.ts";
@@ -35,10 +35,12 @@ function newSources(context: ReadContext, after: string): NewSources {
   if (!active) return { since: null, until: null, pending: 0 };
   const spans = [notedSince(sql, active, after), rememberedSince(sql, after)];
   const times = spans.flatMap((span) => [span?.since ?? [], span?.until ?? []].flat()).sort();
+  const { sessions, capped } = countToRead(context, active, used, MOST_PENDING);
   return {
     since: times[0] ?? null,
     until: times.at(-1) ?? null,
-    pending: sessionsToRead(context, active, used, { limit: MOST_PENDING }).length,
+    pending: sessions,
+    pendingCapped: capped,
   };
 }
 

@@ -24,6 +24,8 @@ export interface NewSources {
   until: string | null;
   /** Sessions that wait to be summarized. */
   pending: number;
+  /** More wait than `pending` says. */
+  pendingCapped?: boolean;
 }
 
 /** The newest source that a pass has seen. */
@@ -52,9 +54,10 @@ export function failedTries(runs: readonly KnowledgeRunEvent[], now: number): Kn
 /** When docs are written next, going by the passes so far. Nothing while there is nothing new. */
 export function nextRun(
   runs: readonly KnowledgeRunEvent[],
-  { since, until, pending }: NewSources,
+  { since, until, ...waiting }: NewSources,
   now: number,
 ): NextKnowledgeRun | null {
+  const { pending } = waiting;
   if (until === null && pending === 0) return null;
 
   const today = runs.filter(({ kind, at }) => kind === "ran" && now - Date.parse(at) < DAY);
@@ -67,7 +70,9 @@ export function nextRun(
   if (restedAt > now) return { kind: "at", at: timeOf(restedAt), why: "rest" };
 
   const waitedAt = (since ? Date.parse(since) : now) + LONGEST_WAIT_MS;
-  if (pending > 0 && waitedAt > now) return { kind: "summarizing", pending, by: timeOf(waitedAt) };
+  if (pending > 0 && waitedAt > now) {
+    return { kind: "summarizing", ...waiting, by: timeOf(waitedAt) };
+  }
   if (until === null) return null;
   const quietAt = Math.min(Date.parse(until) + QUIET_MS, waitedAt);
   return quietAt > now ? { kind: "at", at: timeOf(quietAt), why: "quiet" } : { kind: "now" };

@@ -60,6 +60,17 @@ export function sessionsToRead(
   return found;
 }
 
+/** How many those are, counted no further than `most`. */
+export function countToRead(
+  context: RowContext,
+  version: VersionKey,
+  used: Pick<MemoryInUse, "since">,
+  most: number,
+): { sessions: number; capped: boolean } {
+  const found = sessionsToRead(context, version, used, { limit: most + 1 }).length;
+  return { sessions: Math.min(found, most), capped: found > most };
+}
+
 function isAtWork({ activity, now }: RowContext, session: QuietSession): boolean {
   const doing = activity?.statusOf(session.sessionId);
   const { turn } = session;

@@ -7,9 +7,9 @@ import { namesIn } from "../read-models/names.ts";
 import type { MemoryInUse } from "./memory-in-use.ts";
 import { storedNotes } from "./notes.ts";
 import { priceOf } from "./price.ts";
-import { earlierSessions, readCounts, sessionsToRead } from "./sessions-to-read.ts";
+import { countToRead, earlierSessions, readCounts } from "./sessions-to-read.ts";
 import { memoryFor } from "./set-up.ts";
-import { MEMORY_SETUPS, MEMORY_VERSIONS, VERSION_KEYS, type VersionKey } from "./versions.ts";
+import { MEMORY_SETUPS, MEMORY_VERSIONS, VERSION_KEYS } from "./versions.ts";
 
 /** Counting further would only hold up the other answers. */
 const MOST_COUNTED = 5000;
@@ -27,7 +27,9 @@ export function memorySettings(context: ReadContext, model: MemoryModel): Memory
   const changedBy = names.get(lastChoice?.actorId ?? "");
   const slots = [active, shadow].filter((key) => key !== null);
   const stored = storedNotes(context);
-  const waiting = new Map(VERSION_KEYS.map((key) => [key, waitingFor(context, key, used)]));
+  const waiting = new Map(
+    VERSION_KEYS.map((key) => [key, countToRead(context, key, used, MOST_COUNTED)]),
+  );
   return {
     active,
     shadow,
@@ -62,11 +64,6 @@ export function memorySettings(context: ReadContext, model: MemoryModel): Memory
     switchNote: SWITCH_NOTE,
     costBasis: costBasis(context, model),
   };
-}
-
-function waitingFor(context: ReadContext, version: VersionKey, used: MemoryInUse) {
-  const found = sessionsToRead(context, version, used, { limit: MOST_COUNTED + 1 }).length;
-  return { sessions: Math.min(found, MOST_COUNTED), capped: found > MOST_COUNTED };
 }
 
 function historyOf(
