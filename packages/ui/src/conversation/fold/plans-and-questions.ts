@@ -77,6 +77,25 @@ export function answerText(
   return `${header || question}: ${picks.join(", ")}`;
 }
 
+/** The options that an answer names for one of its questions; none where it has own words. */
+export function picksIn(answer: string, question: Question): string[] {
+  const [, after = ""] = `\n${answer}`.split(`\n${answerText(question, [])}`);
+  const [given = ""] = after.split("\n");
+  // "Yes, always" may stand beside "Yes".
+  const labels = question.options
+    .map(({ label }) => label)
+    .toSorted((one, other) => other.length - one.length);
+  const picks: string[] = [];
+  let left = `${given}, `;
+  while (left !== "") {
+    const pick = labels.find((label) => left.startsWith(`${label}, `));
+    if (!pick) return [];
+    picks.push(pick);
+    left = left.slice(pick.length + 2);
+  }
+  return picks;
+}
+
 function isFilled(value: unknown): value is string {
   return typeof value === "string" && value !== "";
 }

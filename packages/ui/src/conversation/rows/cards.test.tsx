@@ -110,8 +110,23 @@ test("an answered card still shows which options were chosen", async () => {
   press("Tue");
   press("Send answer");
   await waitFor(() => expect(localStorage).toHaveLength(0));
-  rerender(<QuestionCard item={{ ...item, state: "answered", answer: "Tue" }} />);
+  rerender(<QuestionCard item={{ ...item, state: "answered", answer: "Which days?: Tue" }} />);
   expect(screen.getByRole("button", { pressed: true }).textContent).toBe("Tue");
+});
+
+test("a card that was answered long ago marks the chosen options, and only them", () => {
+  const options = ["Mon", "Tue", "Tue, late"].map((label) => ({ label }));
+  openCard({
+    questions: [
+      { question: "Which days?", header: "Days", options, multiSelect: true },
+      { question: "Which format?", options: [{ label: "JSON" }, { label: "CSV" }] },
+      { question: "Who?", options: [{ label: "Ada" }] },
+    ],
+    state: "answered",
+    answer: "Days: Tue, late, Mon\nWhich format?: CSV\nWho?: Ada, or Ben",
+  });
+  const pressed = screen.getAllByRole("button", { pressed: true });
+  expect(pressed.map(({ textContent }) => textContent)).toEqual(["Mon", "Tue, late", "CSV"]);
 });
 
 const permission: PermissionItem = {

@@ -6,7 +6,7 @@ import { PlainButton } from "../../controls/plain-button.tsx";
 import { absoluteTime } from "../../format/time.tsx";
 import { Markdown } from "../../markdown/markdown.tsx";
 import type { QuestionItem } from "../fold/item.ts";
-import type { Question } from "../fold/plans-and-questions.ts";
+import { picksIn, type Question } from "../fold/plans-and-questions.ts";
 import { type Send, useSend } from "../steering/use-send.ts";
 import styles from "./ask-card.module.css";
 import { AskCard, NOBODY_ANSWERED, OTHERS_MAY_ANSWER } from "./ask-card.tsx";
@@ -37,6 +37,7 @@ export function QuestionCard(props: QuestionCardProps) {
   const draftKey = askRequestId ?? item.id;
   const { replies, setReply, forget } = useReplies(draftKey, questions);
   const isOpen = state === "open";
+  const given = questions.map((one) => ({ picked: picksIn(item.answer ?? "", one), typed: "" }));
   const isPlan = mode === "plan";
   const decides = isPlan && onDecidePlan !== undefined;
   const canAnswer = isOpen && (decides || Boolean(askRequestId ? onAnswerAsk : onAnswer));
@@ -63,7 +64,7 @@ export function QuestionCard(props: QuestionCardProps) {
       {!isPlan && (
         <Questions
           questions={questions}
-          replies={replies}
+          replies={state === "answered" ? given : replies}
           setReply={setReply}
           canAnswer={canAnswer}
           sending={sending}
@@ -106,7 +107,7 @@ interface QuestionsProps extends Pick<Replies, "replies" | "setReply"> {
 function Questions(props: QuestionsProps) {
   const { questions, replies, setReply, canAnswer, sending, answer } = props;
   const whole = answerOf(questions, replies);
-  const isQuick = isOneClick(questions);
+  const isQuick = canAnswer && isOneClick(questions);
   const sendWhole = () => whole && answer(whole);
   const isTyped = replies.some(({ typed }) => typed.trim());
   return (
