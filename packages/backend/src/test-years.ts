@@ -27,7 +27,7 @@ const THINGS = ["tide", "harbor", "pier", "mooring", "lighthouse", "buoy", "ferr
 
 /** Years of work, as the first of its two people reads them. */
 interface Years extends Admission {
-  /** Of the middle of them. */
+  /** An issue and a project from the middle of them. */
   issueId: string;
   projectId: string;
 }

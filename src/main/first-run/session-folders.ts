@@ -12,7 +12,7 @@ const HEAD_BYTES = 65_536;
 /** Newest files of one of Claude Code's folders that are asked for it. */
 const MAX_HEADS = 3;
 
-/** Of helpers and reviews. No text in a file can hold it: quotation marks are escaped there. */
+/** Marks the sessions of helpers and reviews. No text in a file can hold it: quotation marks are escaped there. */
 const STARTED_BY_CODEX = '"source":{"subagent":';
 
 /** How much agents worked in a folder. */

@@ -5,7 +5,7 @@ import type { Sql } from "../store/sql.ts";
 import { type OwnNews, openObjects, ownNews } from "./own-news.ts";
 import { type Subject, subjectOf } from "./subjects.ts";
 
-/** Of an answer. What agents did around the workspace pushes out nothing that turns to the person. */
+/** The share of an answer that what agents did around the workspace may take: the rest is the person's. */
 const MOST_ACTIVITY = 0.5;
 
 export function viewInbox(

@@ -202,7 +202,8 @@ function foldItem(sql: Sql, event: ItemEvent): void {
     ON CONFLICT DO UPDATE SET ticket = coalesce(excluded.ticket, ticket), ref = excluded.ref,
       title = excluded.title, description = excluded.description, url = excluded.url,
       status_group = excluded.status_group, assignee_id = excluded.assignee_id,
-      project_id = excluded.project_id, updated_at = excluded.updated_at, open_to = excluded.open_to, deleted = excluded.deleted,
+      project_id = excluded.project_id, updated_at = excluded.updated_at,
+      open_to = excluded.open_to, deleted = excluded.deleted,
       row = excluded.row, state = excluded.state`;
   for (const fact of [facts.ref, facts.allocatedRef]) {
     if (!fact) continue;

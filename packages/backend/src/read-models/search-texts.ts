@@ -65,7 +65,7 @@ export function sessionsOnAny(
   return rows.map(({ id }) => id);
 }
 
-/** Of one conversation. Words stand once, but for those of the newest answer. */
+/** What one conversation is found by. Words stand once, but for those of the newest answer. */
 interface Texts {
   title: string;
   /** By people. */

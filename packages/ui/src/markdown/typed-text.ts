@@ -5,7 +5,7 @@ interface Source {
   toString(): string;
 }
 
-/** Of remark's processor: what its steps and its parser know of each other. */
+/** The part of remark's processor through which its steps and its parser know of each other. */
 interface Processor {
   data: () => object;
 }

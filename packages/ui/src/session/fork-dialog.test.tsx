@@ -1,5 +1,5 @@
-import { FORK_INTO_AGENTS } from "@quillmere/session-runtime/fork-agent.ts";
 // @vitest-environment jsdom
+import { FORK_INTO_AGENTS } from "@quillmere/session-runtime/fork-agent.ts";
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";

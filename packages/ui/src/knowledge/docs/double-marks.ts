@@ -1,7 +1,7 @@
 import { Composition, type TextOp } from "@quillmere/doc-text/text-operations.ts";
 import { insertsIn } from "./own-words.ts";
 
-/** Of a line, as "- [ ] ", the box that an item gets, or what stands on either side of words, as "**". */
+/** What begins a line, as "- [ ] ", the box that an item gets, or what stands on either side of words. */
 const MARK = /^(?:(?:[-*+>]|\d+\.|#+|\[[ x]\]) )+$|^ \[[ x]\]$|^[*~+`]{1,2}$/;
 
 /**
