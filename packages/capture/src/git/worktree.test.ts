@@ -41,6 +41,17 @@ test("a picture of the working tree starts no program that the repository or a s
   expect(existsSync(started)).toBe(true);
 });
 
+test("a worktree whose path git would take for several is pictured as any other", async () => {
+  const tree = join(computer.home, process.platform === "win32" ? "ebb;flow" : "ebb:flow");
+  writeFileSync(join(computer.repository, "tide.txt"), "low\n");
+  computer.git("add", "tide.txt");
+  computer.git("commit", "--quiet", "--message", "Tide");
+  computer.git("clone", "--quiet", ".", tree);
+  const worktrees = new Worktrees(computer.env, join(computer.home, "capture"));
+  const { tree: picture } = await worktrees.snapshot(tree, tree);
+  expect(picture).toBe(computer.git("rev-parse", "HEAD^{tree}").trim());
+});
+
 test("a worktree that is gone is not taken for the one that it was", async () => {
   const tree = join(computer.home, "tree");
   computer.git("commit", "--quiet", "--allow-empty", "--message", "Begin");

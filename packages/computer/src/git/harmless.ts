@@ -52,6 +52,11 @@ export function harmlessGit(env: Environment, more: GitSettings = []): Record<st
   };
 }
 
+/** Lets git read the objects in another folder too. With ":" in it, a bare path would stand for several. */
+export function alsoObjectsIn(folder: string) {
+  return { GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(folder) };
+}
+
 /** A program started from a git hook inherits variables that point git at the hook's repository. */
 export function withoutGitVariables(env: Environment): Record<string, string> {
   const own = Object.entries(env).flatMap(([name, value]) =>
