@@ -1,8 +1,17 @@
-import { fromDiff, fromWordDiff } from "./text-diffs.ts";
+import { fromDiff } from "./text-diffs.ts";
 import { Composition, type TextOp } from "./text-operations.ts";
 
 /** A cell with the bar before it; the bar that ends a row is one, too. */
 const CELL = /\|(?:\\.|[^\\|])*/g;
+
+/** From the column `first` on, so many go and so many come. */
+interface ColumnStep {
+  first: number;
+  gone: number;
+  come: number;
+}
+
+type Rows = readonly (readonly string[])[];
 
 /**
  * The operation for a step that only brings columns to a table, or takes some. Each cell comes or goes with its own
@@ -12,32 +21,52 @@ export function fromColumnDiff(before: string, after: string): TextOp | undefine
   const [start, end] = changedLines(before, after);
   const old = rowsOf(before.slice(start, end));
   const fresh = rowsOf(after.slice(start, after.length - before.length + end));
+  const step = columnStep(old, fresh);
+  if (!step) return undefined;
+  const op = new Composition();
+  op.push(start);
+  for (const [index, row] of old.entries()) {
+    const gone = row.slice(step.first, step.first + step.gone).join("").length;
+    op.push(row.slice(0, step.first).join("").length);
+    op.push(newCells(fresh[index], step));
+    op.push({ d: gone });
+    // With the line's end.
+    op.push(row.slice(step.first + step.gone).join("").length + 1);
+  }
+  return op.finish();
+}
+
+/**
+ * A table in which an edit has turned `base` into `next`, where `source` spells it otherwise: only the columns that
+ * come are spelled as in `next`. Nothing when the edit does more than bring or take columns.
+ */
+export function withColumns(source: string, base: string, next: string): string | undefined {
+  const [rows, old, fresh] = [rowsOf(source), rowsOf(base), rowsOf(next)];
+  const step = columnStep(old, fresh);
+  if (!step || rows.length !== old.length || widthOf(rows) !== widthOf(old)) return undefined;
+  return rows
+    .map((row, index) =>
+      row.toSpliced(step.first, step.gone, newCells(fresh[index], step)).join(""),
+    )
+    .join("\n");
+}
+
+function columnStep(old: Rows, fresh: Rows): ColumnStep | undefined {
   const [width, newWidth] = [widthOf(old), widthOf(fresh)];
   if (old.length !== fresh.length || !width || !newWidth || width === newWidth) return undefined;
   const [gone, come] = [Math.max(0, width - newWidth), Math.max(0, newWidth - width)];
   const isSame = (column: number, newColumn: number) =>
-    old.every((row, index) => wordsOf(row[column]) === wordsOf(fresh[index]?.[newColumn]));
+    old.every((row, index) => row[column] === fresh[index]?.[newColumn]);
   let first = 0;
   while (first < Math.min(width, newWidth) - 1 && isSame(first, first)) first += 1;
   for (let column = first; column < width - gone; column++) {
     if (!isSame(column + gone, column + come)) return undefined;
   }
-  const op = new Composition();
-  op.push(start);
-  for (const [index, row] of old.entries()) {
-    const newRow = fresh[index] ?? [];
-    for (const [column, cell] of row.entries()) {
-      if (column === first) op.push(newRow.slice(first, first + come).join(""));
-      const isGone = first <= column && column < first + gone;
-      const newCell = newRow[column < first ? column : column - gone + come] ?? "";
-      if (isGone) op.push({ d: cell.length });
-      else op.append(fromWordDiff(cell, newCell), cell.length);
-    }
-    // The line's end.
-    op.push(1);
-  }
-  return op.finish();
+  return { first, gone, come };
 }
+
+const newCells = (row: readonly string[] = [], { first, come }: ColumnStep) =>
+  row.slice(first, first + come).join("");
 
 /** The stretch of whole lines that differs, in the text before. */
 function changedLines(before: string, after: string): [start: number, end: number] {
@@ -50,17 +79,14 @@ function changedLines(before: string, after: string): [start: number, end: numbe
   return [before.slice(0, start).lastIndexOf("\n") + 1, lineEnd < 0 ? before.length : lineEnd];
 }
 
-const rowsOf = (lines: string): string[][] =>
+const rowsOf = (lines: string): Rows =>
   lines.split("\n").map((line) => {
     const cells = line.match(CELL) ?? [];
     return cells.join("") === line ? cells : [];
   });
 
 /** How many cells each row has; nothing where they differ. */
-function widthOf(rows: readonly (readonly string[])[]): number | undefined {
+function widthOf(rows: Rows): number | undefined {
   const width = rows[0]?.length;
   return rows.every((row) => row.length === width) ? width : undefined;
 }
-
-/** Without what only the spelling of a table has. */
-const wordsOf = (cell = "") => cell.replaceAll(/[\s-]+/g, "");

@@ -1,3 +1,4 @@
+import { withColumns } from "@quillmere/doc-text/column-diff.ts";
 import { keepSpelling } from "./keep-spelling.ts";
 import type { Links } from "./lexer.ts";
 import {
@@ -197,6 +198,8 @@ function changedPieces(
 function wordsOf(source: Piece, base: Piece, next: Piece, links: Links): string {
   if (base.text === next.text) return source.text;
   if (source.text === base.text) return next.text;
+  const table = withColumns(source.text, base.text, next.text);
+  if (table) return table;
   const parts = { source: partsOf(source), base: partsOf(base), next: partsOf(next) };
   if (Object.values(parts).some(({ length }) => length === 0)) {
     return keepSpelling({ source, base, next, links });
