@@ -1,12 +1,11 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { sentenceOf } from "@quillmere/schema/words.ts";
-import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
-import { writeDraft } from "../composer/drafts.ts";
+import { type RefObject, useLayoutEffect, useState } from "react";
 import { useMessage } from "../composer/use-message.ts";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
-import { isEnter } from "../keyboard/typing.ts";
+import { isComposing, isEnter } from "../keyboard/typing.ts";
 import { useIsShown } from "../screen/use-is-shown.ts";
 import styles from "./create-row.module.css";
 import type { IssueWrites, NewIssue } from "./issue-writes.ts";
@@ -25,8 +24,8 @@ export interface CreateRowProps extends Omit<NewIssue, "title"> {
 }
 
 /**
- * A new issue is a line of the list. What was typed goes with it, unless it was refused: then it is there
- * again, to be typed over, when the line is opened next.
+ * A new issue is a line of the list. Escape takes back what was typed. What was refused, or left for another
+ * screen, is there again, to be typed over, when the line is opened next.
  */
 export function CreateRow(props: CreateRowProps) {
   const { create, now, field, draftKey, onCreated, ...places } = props;
@@ -39,10 +38,6 @@ export function CreateRow(props: CreateRowProps) {
   });
   const { text: title, setText: setTitle } = message;
   useLayoutEffect(() => field.current?.select(), [field]);
-  const forget = useEffectEvent(() => {
-    if (!error && !message.isSending) writeDraft(place, "", now);
-  });
-  useEffect(() => () => forget(), []);
   const submit = () => {
     const issue = { title: title.trim(), ...places };
     if (issue.title === "" || message.isSending) return;
@@ -68,6 +63,8 @@ export function CreateRow(props: CreateRowProps) {
         value={title}
         onChange={(event) => setTitle(event.target.value)}
         onKeyDown={(event) => {
+          const isGivenUp = event.key === "Escape" && !isComposing(event);
+          if (isGivenUp && !error && !message.isSending) setTitle("");
           if (!isEnter(event)) return;
           event.preventDefault();
           submit();

@@ -3,7 +3,7 @@ import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { pretendLayout } from "@quillmere/ui/conversation/thread/test-layout.ts";
 import { ADA, issue, payloadOf } from "@quillmere/ui/issues/test-issues.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import type { CallResult } from "../../../shared/channels.ts";
 import { App } from "../../shell/app.tsx";
@@ -92,6 +92,22 @@ test("a refused new issue keeps its typed title beside the reason", async () => 
   fireEvent.keyDown(again, { key: "Escape" });
   press("c");
   expect((await screen.findByLabelText<HTMLInputElement>("New issue title")).value).toBe("");
+});
+
+test("a new issue that is half typed outlives a look at another tab", async () => {
+  openIssues([issue("FER-1")], () => ({ ok: true, data: null }), "issues* inbox");
+  const lookAt = (tab: string) =>
+    fireEvent.click(within(screen.getByLabelText("Open tabs")).getByRole("button", { name: tab }));
+  await countIn("Todo", 1);
+  press("c");
+  const title = await screen.findByLabelText("New issue title");
+  fireEvent.change(title, { target: { value: "Round" } });
+  lookAt("Inbox");
+  await waitFor(() => expect(title.isConnected).toBe(false));
+  lookAt("Issues");
+  await countIn("Todo", 1);
+  press("c");
+  expect((await screen.findByLabelText<HTMLInputElement>("New issue title")).value).toBe("Round");
 });
 
 test("from elsewhere a new issue is begun in Issues", async () => {
