@@ -59,7 +59,7 @@ export function ActivityLine({ steps: all, root, live }: Omit<ActivityGroupProps
   const current = live ? steps.findLast(isUnderWay) : undefined;
   if (current && !isEdit(current)) {
     return (
-      <div role="status">
+      <div role="status" className={styles.current}>
         <StepRow key={current.id} step={current} root={root} live />
       </div>
     );
