@@ -37,6 +37,33 @@ test.each([
   expect(settle()).toEqual([next, next]);
 });
 
+const TABLE = "| a | b |\n| --- | --- |\n| 1 | 2 |\n| 3 | 4 |\n| 5 | 6 |";
+const withColumn = (text: string, place: number) =>
+  text.replaceAll(/^.*$/gm, (row) => {
+    const cells = row.split("|").toSpliced(place, 0, row.includes("-") ? " --- " : "  ");
+    return cells.join("|");
+  });
+
+test.each([
+  ...["1 | 2", "3 | 4", "5 | 6"].flatMap((row) =>
+    [1, 2, 3].map((place) => {
+      const next = TABLE.replace(`\n| ${row} |`, "");
+      return { text: TABLE, next, marked: withColumn(TABLE, place), is: withColumn(next, place) };
+    }),
+  ),
+  { text: "one two", next: "one ", marked: "one **two**", is: "one " },
+  { text: "one two three", next: "one", marked: "one **two** three", is: "one" },
+  { text: "one two three", next: "one", marked: "one [two](https://a.example/b) three", is: "one" },
+])("marks that come into what somebody deletes from $text go with it: $is", (row) => {
+  for (const first of [0, 1]) {
+    const { writers, settle } = openSessions(row.text);
+    const caret = row.next.indexOf("\n| 3") + 3;
+    writers[first]?.session.edit(row.next, { anchor: caret, head: caret });
+    writers[1 - first]?.session.edit(row.marked);
+    expect(settle()).toEqual([row.is, row.is]);
+  }
+});
+
 const DOCS = [
   "1. one\n2. two\n3. three\n4. four\n5. five",
   "- one\n- two\n  - three\n  - four\n- five",
