@@ -247,6 +247,21 @@ test("a comment adds its own rows, however long people have talked", () => {
   store.close();
 });
 
+test("rows carry the beginning of a long text, which is all that is shown", () => {
+  const store = openStore(":memory:");
+  const sessionId = randomUUID();
+  const text = "A log of the tide. ".repeat(3000);
+  const message = { sessionId, messageId: "1", role: "user", origin: "chat", text } as const;
+  append(store, [
+    captured(by(lee), "quillmere.session.created", { sessionId, title: "Sand", agent: "codex" }),
+    captured(by(dana), "quillmere.session.message_posted", message),
+  ]);
+  const [row] = rowsOf(store, lee);
+  expect(text.startsWith(row?.text ?? "none")).toBe(true);
+  expect(row?.text?.length).toBeLessThan(text.length / 10);
+  store.close();
+});
+
 test("marks hold in every window, and a deleted row is gone for good after thirty days", () => {
   const store = openStore(":memory:");
   append(store, story());

@@ -50,14 +50,20 @@ export function ownIds({ sql, caller }: Pick<ReadContext, "sql" | "caller">): st
 export function* ownNews(context: ReadContext, { unreadOnly = false } = {}): Generator<OwnNews> {
   const { sql, now } = context;
   const ids = ownIds(context);
+  // Put in order first: only rows that are read on are looked up whole.
   const rows = sql.each<NewsRow>`
-    WITH ids AS MATERIALIZED (SELECT value FROM json_each(${ids})), news AS (
-      SELECT person_id, event_id AS news_id, about_id, kind, attention, at, actor_id, text_id
+    WITH ids AS MATERIALIZED (SELECT value FROM json_each(${ids})), places AS MATERIALIZED (
+      SELECT person_id, event_id, at, attention, NULL AS wanted_id, NULL AS asker_id
       FROM inbox_news WHERE person_id IN ids AND ${unreadOnly ? part`is_read = 0` : part`TRUE`}
       UNION ALL
-      SELECT starter_id, session_id || '.' || principal_id, session_id, 'access_request', 'direct',
-        asked_at, principal_id, NULL
-      FROM access_requests CROSS JOIN session_rows USING (session_id))
+      SELECT starter_id, session_id || '.' || principal_id, asked_at, 'direct', session_id, principal_id
+      FROM access_requests CROSS JOIN session_rows USING (session_id) WHERE starter_id IN ids
+      ORDER BY at DESC, event_id DESC, attention
+    ), news AS (
+      SELECT event_id AS news_id, places.at, places.attention, text_id,
+        coalesce(kind, 'access_request') AS kind, coalesce(about_id, wanted_id) AS about_id,
+        coalesce(actor_id, asker_id) AS actor_id
+      FROM places LEFT JOIN inbox_news USING (person_id, event_id))
     SELECT news_id, about_id, kind, at, actor_id, text_id, CASE
         WHEN kind = 'session_concluded' AND EXISTS (SELECT 1 FROM session_rows
           WHERE session_id = about_id AND native = 0 AND item_id IS NULL) THEN 'activity'
@@ -67,9 +73,8 @@ export function* ownNews(context: ReadContext, { unreadOnly = false } = {}): Gen
         WHERE row_key = kind || ':' || news_id AND principal_id IN ids
         ORDER BY marked_at DESC LIMIT 1) AS state
     FROM news
-    WHERE person_id IN ids AND (actor_id IS NULL OR actor_id NOT IN ids)
-      AND (${unreadOnly ? 0 : 1} OR state IS NULL OR NOT state ->> '$.read')
-    ORDER BY at DESC, news_id DESC, attention`;
+    WHERE (actor_id IS NULL OR actor_id NOT IN ids)
+      AND (${unreadOnly ? 0 : 1} OR state IS NULL OR NOT state ->> '$.read')`;
   let before: string | undefined;
   for (const row of rows) {
     const news = newsIn(row);

@@ -1,12 +1,15 @@
-import { type InboxBox, type InboxRow, inBox } from "@quillmere/schema/inbox.ts";
+import { type InboxBox, type InboxDetail, type InboxRow, inBox } from "@quillmere/schema/inbox.ts";
 import type { ReadContext } from "../read-context.ts";
-import { eventWithId } from "../store/event-log.ts";
+import { eventWithId, type StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
-import { type OwnNews, openObjects, ownNews } from "./own-news.ts";
-import { type Subject, subjectOf } from "./subjects.ts";
+import { openObjects, ownNews } from "./own-news.ts";
+import { subjectOf } from "./subjects.ts";
 
 /** The share of an answer that what agents did around the workspace may take: the rest is the person's. */
 const MOST_ACTIVITY = 0.5;
+
+/** In characters. Nobody is shown more than 1,200 of them here, without their marks. */
+const MOST_TEXT = 5000;
 
 export function viewInbox(
   context: ReadContext,
@@ -16,7 +19,7 @@ export function viewInbox(
   const principalOf = mergedPeople(context.sql);
   const shown: InboxRow[] = [];
   let activity = 0;
-  for (const news of ownNews(context)) {
+  for (const news of ownNews(context, { unreadOnly: box === "unread" })) {
     if (shown.length === limit) break;
     const isActivity = news.attention === "activity";
     if (isActivity && activity >= limit * MOST_ACTIVITY) continue;
@@ -26,8 +29,8 @@ export function viewInbox(
     if (isActivity) activity += 1;
     const { key, kind, at, attention, state, eventId } = news;
     const actorPrincipalId = news.actorId && principalOf(news.actorId);
-    const detail = { ...subject.detail, ...factsOf(context.sql, news) };
-    const text = news.textId ? textOf(context.sql, news.textId) : undefined;
+    const event = news.textId ? eventWithId(context.sql, news.textId) : undefined;
+    const detail = { ...subject.detail, ...factsOf(event) };
     shown.push({
       key,
       kind,
@@ -37,7 +40,7 @@ export function viewInbox(
       state,
       eventId,
       ...subject,
-      text: subject.text ?? text,
+      text: (subject.text ?? textOf(event))?.slice(0, MOST_TEXT),
       detail,
     });
   }
@@ -53,18 +56,21 @@ export function unreadCount(context: ReadContext): { unread: number } {
   return { unread };
 }
 
-/** What the event says besides its text. */
-function factsOf(sql: Sql, { kind, eventId = "" }: OwnNews): Subject["detail"] {
-  const event = eventWithId(sql, eventId);
-  if (event?.type === "quillmere.item.status_changed") return { status: event.payload.status };
-  if (event?.type === "quillmere.session.run_ended") {
-    return { reason: event.payload.detail ?? event.payload.reason };
+/** What an event says besides its text. */
+function factsOf(event: StoredEvent | undefined): InboxDetail {
+  switch (event?.type) {
+    case "quillmere.item.status_changed":
+      return { status: event.payload.status };
+    case "quillmere.session.run_ended":
+      return { reason: event.payload.detail ?? event.payload.reason };
+    case "quillmere.session.ended":
+      return { reason: event.payload.reason };
+    default:
+      return {};
   }
-  return kind === "session_failed" ? { reason: "error" } : {};
 }
 
-function textOf(sql: Sql, eventId: string): string | undefined {
-  const event = eventWithId(sql, eventId);
+function textOf(event: StoredEvent | undefined): string | undefined {
   switch (event?.type) {
     case "quillmere.item.comment_posted":
     case "quillmere.session.message_posted":
