@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { apiErrorCode } from "@quillmere/api-client/client-errors.ts";
+import { apiErrorCode, isNotWorkspaceMember } from "@quillmere/api-client/client-errors.ts";
 import {
   credentialsPath,
   readCredentials,
@@ -106,6 +106,8 @@ export class RuntimeLoop {
     } catch (error) {
       lastError = failureSentence(error);
       if (lastError !== this.#lastError) log(`Runs cannot be taken now: ${lastError}`);
+      // The person has left a workspace. The others must not wait for it.
+      if (isNotWorkspaceMember(error)) this.#places = [];
     }
     if (this.#lastError !== null && lastError === null) log("Runs can be taken again.");
     this.#lastError = lastError;
