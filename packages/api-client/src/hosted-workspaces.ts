@@ -201,9 +201,13 @@ export function saveWorkspaceList(
       const isOpen = (root: string) => !file.repositories[root] && !file.pending?.includes(root);
       const kept = pin ? enabledRoots.filter(isOpen).map((root) => [root, pin] as const) : [];
       const isListed = (orgId: string) => list.workspaces.some((one) => one.orgId === orgId);
-      const known = Object.entries(file.repositories).map(([root, { lostAt = at, ...chosen }]) => {
-        return [root, isListed(chosen.orgId) ? chosen : { ...chosen, lostAt }] as const;
-      });
+      // What began since the last list may have been refused, and belongs to the workspace that comes next.
+      const leftAt = (file.list?.userId === list.userId && file.list.fetchedAt) || at;
+      const known = Object.entries(file.repositories).map(
+        ([root, { lostAt = leftAt, ...chosen }]) => {
+          return [root, isListed(chosen.orgId) ? chosen : { ...chosen, lostAt }] as const;
+        },
+      );
       return {
         ...file,
         list: { ...list, fetchedAt: at },

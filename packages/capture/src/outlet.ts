@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { isNotWorkspaceMember } from "@quillmere/api-client/client-errors.ts";
 import type { AppendAnswer } from "@quillmere/schema/procedures/machine/log.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import type { CaptureLog } from "./capture-log.ts";
@@ -135,6 +136,8 @@ export class Outlet {
         }
         return refused;
       } catch (error) {
+        // The session waits in its own file until its repository has another workspace.
+        if (isNotWorkspaceMember(error)) throw error;
         if (!this.#away.has(workspaceId)) {
           this.#options.log(`Events could not be saved yet and wait: ${messageOf(error)}`);
         }
