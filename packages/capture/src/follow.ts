@@ -191,6 +191,7 @@ class SourceReading {
       this.#source.key,
       { position, state: JSON.stringify(state) },
       Object.keys(writer.sessions),
+      writer.ms,
     );
   }
 

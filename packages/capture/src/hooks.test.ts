@@ -34,6 +34,13 @@ const says = (type: string, content: unknown, more = {}) =>
     message: { role: type, content, ...more },
   })}\n`;
 
+/** One that runs in the repository. */
+const agentSince = (began: number) => ({
+  harness: "claude-code",
+  folder: computer.repository,
+  began,
+});
+
 const path = () => join(computer.home, `.claude/projects/harbor/${SESSION}.jsonl`);
 
 function hook(
@@ -221,7 +228,7 @@ test("a session is live from its agent's prompt on, and ends a minute after that
 test("a session lives as long as its process, and ends a minute after", async () => {
   await begin();
   const alive = () => computer.log.beats.at(-1)?.alive;
-  agents = [{ harness: "claude-code", folder: computer.repository }];
+  agents = [agentSince(0)];
   await engine.report();
   expect(alive()).toEqual([SESSION]);
   computer.now += 60 * 60 * 1000;
@@ -269,7 +276,7 @@ test("on Windows a session without hooks lives until its agent begins another on
 
 test("a session that still writes goes on beside a newer one in the same folder", async () => {
   await begin();
-  agents = [{ harness: "claude-code", folder: computer.repository }];
+  agents = [agentSince(0)];
   await engine.report();
   const other = "955f8ceb-7809-4d0d-99b4-18a0293a8fb5";
   computer.now += 50_000;
@@ -293,25 +300,38 @@ test("a session ends when its agent says so, whatever is read of it afterwards",
   await vi.waitFor(() =>
     expect(types().filter((type) => type === "message_posted")).toHaveLength(2),
   );
-  // A new agent in the folder has not written anything yet.
-  agents = [{ harness: "claude-code", folder: computer.repository }];
+  // That agent goes on, and has not written anything else yet.
+  agents = [agentSince(0)];
   await engine.report();
   expect(computer.log.beats.at(-1)?.alive ?? []).toEqual([]);
-  const startAnew = async () => {
-    await engine.stop();
-    computer.log.beats.length = 0;
-    engine = computer.engine({ agents: async () => agents });
-    engine.start();
-    await engine.readAll();
-    await engine.report();
-    return computer.log.beats.at(-1)?.alive ?? [];
-  };
-  expect(await startAnew()).toEqual([]);
+  expect(await aliveAfterRestart()).toEqual([]);
 
   computer.now += 1_000;
   appendFileSync(path(), says("user", "Here again"));
   await vi.waitFor(() => expect(computer.log.beats.at(-1)?.alive).toEqual([SESSION]));
-  expect(await startAnew()).toEqual([SESSION]);
+  expect(await aliveAfterRestart()).toEqual([SESSION]);
+});
+
+async function aliveAfterRestart(): Promise<string[]> {
+  await engine.stop();
+  computer.log.beats.length = 0;
+  engine = computer.engine({ agents: async () => agents });
+  engine.start();
+  await engine.readAll();
+  await engine.report();
+  return computer.log.beats.at(-1)?.alive ?? [];
+}
+
+test("a session whose agent was killed stays at rest beside a new one, until that writes in it", async () => {
+  await begin();
+  computer.now += 61_000;
+  agents = [agentSince(computer.now)];
+  expect(await aliveAfterRestart()).toEqual([]);
+  computer.now += 1_000;
+  appendFileSync(path(), says("user", "Go on"));
+  await vi.waitFor(() => expect(computer.log.beats.at(-1)?.alive).toEqual([SESSION]));
+  computer.now += 60 * 60 * 1000;
+  expect(await aliveAfterRestart()).toEqual([SESSION]);
 });
 
 test("the first turn of a new session tells its changes", async () => {
