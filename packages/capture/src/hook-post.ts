@@ -11,6 +11,8 @@ export const HookPost = z.object({
     cwd: z.string().min(1),
     hook_event_name: z.string().min(1),
     notification_type: z.string().optional(),
+    /** How a session started: "resume" is one that goes on. */
+    source: z.string().optional(),
     /** How much goes on in the background when the agent hands the turn back. */
     background: z.int().min(0).max(100).optional(),
   }),

@@ -45,10 +45,10 @@ const path = () => join(computer.home, `.claude/projects/harbor/${SESSION}.jsonl
 
 function hook(
   name: string,
-  { cwd = computer.repository, id = SESSION, pid = 0, background = 0, type = "" } = {},
+  { cwd = computer.repository, id = SESSION, pid = 0, background = 0, type = "", source = "" } = {},
 ) {
   const event = {
-    ...{ session_id: id, cwd, hook_event_name: name, background },
+    ...{ session_id: id, cwd, hook_event_name: name, background, source },
     ...(type && { notification_type: type }),
   };
   return engine.hooks.take({ harness: "claude-code", event, ...(pid && { pid }) });
@@ -332,6 +332,14 @@ test("a session whose agent was killed stays at rest beside a new one, until tha
   await vi.waitFor(() => expect(computer.log.beats.at(-1)?.alive).toEqual([SESSION]));
   computer.now += 60 * 60 * 1000;
   expect(await aliveAfterRestart()).toEqual([SESSION]);
+});
+
+test("an agent that comes back to a session waits for words, whatever the last one was doing", async () => {
+  await begin();
+  await hook("SessionStart", { source: "compact" });
+  expect(states()).toEqual(["thinking"]);
+  await hook("SessionStart", { source: "resume" });
+  expect(states()).toEqual(["thinking", "waiting"]);
 });
 
 test("the first turn of a new session tells its changes", async () => {

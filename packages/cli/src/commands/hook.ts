@@ -12,7 +12,7 @@ interface Told {
   harness: string | undefined;
   pid: number | undefined;
   event: Record<
-    "session_id" | "cwd" | "hook_event_name" | "notification_type" | "background",
+    "session_id" | "cwd" | "hook_event_name" | "notification_type" | "source" | "background",
     unknown
   >;
 }
@@ -36,7 +36,9 @@ export const hook: Command = async (surroundings) => {
 async function nameWindowsAgent(told: Told, { env }: Surroundings): Promise<void> {
   const { windowsAgent } = await import("../hook/windows-agent.ts");
   const pid = await windowsAgent();
-  if (pid !== undefined) await postToDaemon("capture/hook", { ...told, pid }, { env });
+  // The session may have its first words by now.
+  const event = { ...told.event, source: undefined };
+  if (pid !== undefined) await postToDaemon("capture/hook", { ...told, pid, event }, { env });
 }
 
 async function talkToDaemon({
@@ -47,7 +49,7 @@ async function talkToDaemon({
   readInput,
 }: Surroundings): Promise<Told | undefined> {
   const event: Record<string, unknown> = JSON.parse(await readInput());
-  const { session_id, cwd, hook_event_name, notification_type } = event;
+  const { session_id, cwd, hook_event_name, notification_type, source } = event;
   const { cursor_version, agent_id, background_tasks } = event;
   // Cursor runs the hooks of Claude Code, too, with events of its own.
   if (cursor_version !== undefined) return undefined;
@@ -60,7 +62,7 @@ async function talkToDaemon({
     harness: args[0],
     pid: agentProcess(platform),
     // Without the inputs and answers of tools: they are no business of a hook.
-    event: { session_id, cwd, hook_event_name, notification_type, background },
+    event: { session_id, cwd, hook_event_name, notification_type, source, background },
   };
   const { answer } = await postToDaemon<HookAnswer>("capture/hook", told, { env });
   const { print: words, handed } = answer?.result ?? {};
