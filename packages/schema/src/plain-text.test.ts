@@ -14,6 +14,12 @@ test.each([
   expect(stripMarkdown(text)).toBe(prose);
 });
 
+test("many ends of lines take no longer than other characters", () => {
+  const began = performance.now();
+  expect(stripMarkdown(`${"\r".repeat(80_000)}End`)).toBe("End");
+  expect(performance.now() - began).toBeLessThan(2_000);
+});
+
 test.each([
   [" \n", 0],
   ["2 words, don't – 42", 5],
