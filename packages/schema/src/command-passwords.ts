@@ -14,7 +14,7 @@ const QUOTE = String.raw`\\*["']?`;
 const BEFORE_PASSWORD = [
   String.raw`\baws configure set${ARGUMENTS}aws_secret_access_key ${QUOTE}`,
   String.raw`\bcurl${ARGUMENTS}(?:-[a-zA-Z]{0,4}u|--user(?=[ =]))[ =]?${QUOTE}[^\s:"'\\]{1,100}:`,
-  String.raw`\b(?:mysql|mariadb)[a-z-]*${ARGUMENTS}-p${QUOTE}`,
+  String.raw`\b(?:mysql|mariadb)[a-z-]{0,20}${ARGUMENTS}-p${QUOTE}`,
   String.raw`\bdocker login${ARGUMENTS}-p ?${QUOTE}`,
   String.raw`\bsshpass -p ?${QUOTE}`,
 ].join("|");

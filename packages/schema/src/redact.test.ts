@@ -141,6 +141,7 @@ test("long texts without any break end in time", () => {
     "curl -u ",
     "mysql -p",
     "SG.a",
+    "mysql-",
   ]) {
     const text = part.repeat(300_000);
     expect(redacted(text).split("\n")).toHaveLength(text.split("\n").length);
