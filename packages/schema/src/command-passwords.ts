@@ -1,28 +1,45 @@
-/** They take a password among their arguments. */
+/** They take a password among their arguments, or begin the file that has it. */
 export const PASSWORD_PROGRAMS = [
   "aws configure ",
+  "clickhouse",
+  "cqlsh ",
   "curl ",
   "docker login ",
-  "mysql",
+  "machine\\s[^]{1,200}login",
   "mariadb",
+  "mongo",
+  "mysql",
+  "redis-cli ",
+  "sqlcmd ",
   "sshpass ",
+  "valkey-cli ",
 ];
 
 /** What may stand between a program and its password, on several lines too. */
 const ARGUMENTS = String.raw` (?:(?:[^\n;|\\]|\\[^]){0,300}\s)?`;
 const QUOTE = String.raw`\\*["']?`;
+/** Between two words of a file, whose next line may begin with its number or the mark of a patch. */
+const GAP = String.raw`(?:\s|\\n)[\s+-]{0,20}(?:\d{1,6}[→:|\t]\s{0,20})?`;
+const WORD = String.raw`[^\s\\]{1,200}`;
 const BEFORE_PASSWORD = [
   String.raw`\baws configure set${ARGUMENTS}aws_secret_access_key ${QUOTE}`,
   String.raw`\bcurl${ARGUMENTS}(?:-[a-zA-Z]{0,4}u|--user(?=[ =]))[ =]?${QUOTE}[^\s:"'\\]{1,100}:`,
   String.raw`\b(?:mysql|mariadb)[a-z-]{0,20}${ARGUMENTS}-p${QUOTE}`,
+  String.raw`\b(?:mysql|mariadb|mongo|clickhouse)[a-z-]{0,20}${ARGUMENTS}--password[ =](?!-)${QUOTE}`,
+  String.raw`\b(?:mongo(?:sh|dump|restore|export|import)|cqlsh)${ARGUMENTS}-p (?!-)${QUOTE}`,
+  String.raw`\b(?:redis|valkey)-cli${ARGUMENTS}(?:-a|--pass) ${QUOTE}`,
+  String.raw`\bsqlcmd${ARGUMENTS}-P ?(?!-)${QUOTE}`,
+  String.raw`\b(?:PGPASSWORD|MYSQL_PWD|REDISCLI_AUTH)=${QUOTE}`,
   String.raw`\bdocker login${ARGUMENTS}-p ?${QUOTE}`,
   String.raw`\bsshpass -p ?${QUOTE}`,
+  // .netrc
+  String.raw`\bmachine${GAP}${WORD}${GAP}login${GAP}${WORD}${GAP}password${GAP}`,
 ].join("|");
 /** Neither a shell's variable nor a placeholder. */
-const PASSWORD = String.raw`(?![$<{[….,;)])[^\s"'\`\\]+`;
+const PASSWORD = String.raw`(?![$<{[….,;)*]|%s)[^\s"'\`\\]+`;
 const PASSWORD_ARGUMENT = new RegExp(`(${BEFORE_PASSWORD})${PASSWORD}`, "g");
 
-/** `curl -u ana:…`, `mysql -p…`, `sshpass -p …`. */
+/** `curl -u ana:…`, `mysql -p…`, `machine a.test login ana password …`. */
 export function withoutCommandPasswords(text: string): string {
   return text.replace(PASSWORD_ARGUMENT, "$1[REDACTED_VALUE]");
 }

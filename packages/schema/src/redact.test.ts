@@ -40,6 +40,16 @@ test.each([
   ],
   ["docker login -u ana -p tides ghcr.io", "docker login -u ana -p [REDACTED_VALUE] ghcr.io"],
   ["deploy --db-password hunter22x --now", "deploy --db-password [REDACTED_VALUE] --now"],
+  ["PGPASSWORD=tides psql harbor", "PGPASSWORD=[REDACTED_VALUE] psql harbor"],
+  ["redis-cli -h db -a tides ping", "redis-cli -h db -a [REDACTED_VALUE] ping"],
+  ["mongosh -u ana -p 'tides' harbor", "mongosh -u ana -p '[REDACTED_VALUE]' harbor"],
+  ["mysql --password=tides harbor", "mysql --password=[REDACTED_VALUE] harbor"],
+  ["sqlcmd -U sa -P tides -Q 'select 1'", "sqlcmd -U sa -P [REDACTED_VALUE] -Q 'select 1'"],
+  ["machine a.test login ana password tides", "machine a.test login ana password [REDACTED_VALUE]"],
+  [
+    "     1→machine a.test\n     2→  login ana\n     3→  password tides",
+    "     1→machine a.test\n     2→  login ana\n     3→  password [REDACTED_VALUE]",
+  ],
   ["ASIAQ3EGQ7T2HNXAMPLE", "[REDACTED_TOKEN]"],
   ["quillmere:team-key:1:kX3-Za9_pQ", "[REDACTED_TOKEN]"],
   ["aws_secret_access_key = wJalrXUtnF/K7MDENG", "aws_secret_access_key = [REDACTED_VALUE]"],
@@ -102,6 +112,10 @@ test.each([
   "mysql -u ana -p harbor",
   'run("mysql -p", query)',
   'curl --user-agent ana:1 -u "$NAME:$PASSWORD" x.test',
+  "docker run --name mongo -p 27017:27017 mongo",
+  'redis-cli -a "$PW"; mongosh -u ana -p --quiet',
+  "printf 'machine %s login %s password %s' $HOST $NAME $PW",
+  "machine a.test login ana password <token>",
   "ssh://git@github.com/sam/harbor-log",
   "http://localhost:3000/a@b",
   "Write -----BEGIN PRIVATE KEY----- above the key.\nThen go on.",
@@ -142,6 +156,7 @@ test("long texts without any break end in time", () => {
     "mysql -p",
     "SG.a",
     "mysql-",
+    "machine 1 ",
   ]) {
     const text = part.repeat(300_000);
     expect(redacted(text).split("\n")).toHaveLength(text.split("\n").length);
