@@ -18,8 +18,10 @@ const SUSPICIOUS = new RegExp(
     "(?:KEY|TOKEN|SECRET|PASSWORD)(?:\\s*=|: )",
   ].join("|"),
 );
-/** A written line break, such as "\\n", joins a word. */
-const SUSPICIOUS_WORD = new RegExp(`\\b[nrt]?(?:${BEGINNINGS.filter(isSmall).join("|")})`);
+/** A written sign, such as "\\n", joins a word. */
+const SUSPICIOUS_WORD = new RegExp(
+  `\\b(?:[nrt]|u0026)?(?:${BEGINNINGS.filter(isSmall).join("|")})`,
+);
 
 /** A shorter value without a scheme before it may be a word. */
 const SHORTEST_TOKEN = 16;

@@ -6,6 +6,8 @@ const PARTS = "(?:[\\w-]|\\.\\b)";
 const PATH = "[\\w/-]";
 const CAPITALS = "[A-Z0-9]";
 const HEX = "[0-9a-f]";
+/** As addresses write base64. */
+const ENCODED = "[\\w+/=%~-]";
 
 /** A few letters behind a beginning are a name. */
 const LEAST = 16;
@@ -23,11 +25,13 @@ const FORMS: readonly (readonly [
   ["1Password", "ops_eyJ", 60, BASE64],
   ["age", "AGE-SECRET-KEY-1", 60],
   ["Alibaba Cloud", "LTAI"],
+  ["Amazon", "X-Amz-Signature= Signature=", 40, ENCODED],
   ["Amazon", "AKIA ASIA", LEAST, CAPITALS],
   ["Amazon Bedrock", "ABSK", 60, BASE64],
   ["Anthropic, OpenAI and others", "sk-"],
   ["Atlassian", "ATATT3 ATCTT3", 40, BASE64],
   ["Azure", "AccountKey= SharedAccessKey=", 40, BASE64],
+  ["Azure", "sig=", 40, ENCODED],
   ["Brevo", "xkeysib- xsmtpsib-"],
   ["CircleCI", "CCIPAT_"],
   ["Databricks", "dapi", 36, HEX],
@@ -42,6 +46,7 @@ const FORMS: readonly (readonly [
   ["GitLab", "glagent- glft- glimt- glffct-"],
   ["Google", "AIza GOCSPX-"],
   ["Google", "ya29. 1//0", 40],
+  ["Google", "X-Goog-Signature=", 40, ENCODED],
   ["Grafana", "glsa_ glc_", 40, BASE64],
   ["Groq", "gsk_", 40],
   ["Heroku", "HRKU-"],
@@ -85,7 +90,7 @@ const FORMS: readonly (readonly [
 /** A text without any of them at the start of a word holds no token. */
 export const TOKEN_BEGINNINGS = FORMS.flatMap(([, beginnings]) => beginnings.split(" "))
   .map(escaped)
-  .concat("eyJ", ":AA");
+  .concat("eyJ", ":AA", "LS0tLS1CRUdJTiB");
 const TOKENS = FORMS.flatMap(([, beginnings, least = LEAST, signs = WORD]) =>
   beginnings
     .split(" ")
@@ -95,10 +100,15 @@ const TOKENS = FORMS.flatMap(([, beginnings, least = LEAST, signs = WORD]) =>
 const WEB_TOKEN = "eyJ[\\w-]+\\.[\\w-]+\\.[\\w-]+";
 /** Telegram's, with the number of a bot. */
 const BOT_TOKEN = "\\d{8,12}:AA[\\w-]{30,}";
+/** "-----BEGIN PRIVATE KEY", or another kind's, in base64, as Kubernetes keeps it. */
+const ENCODED_KEY = "LS0tLS1CRUdJTiB(?:QUklW|SU0EgUFJJ|FQy|EU0Eg|PUEVO|FTkNS)[\\w+/=]+";
 
-/** The start of a word: behind the mark of a patch's line or a written line break, too. */
-const START = "(?:(?<![A-Za-z0-9_]|[A-Za-z0-9_-]-)|(?<=\\\\[nrt]))";
-const TOKEN = new RegExp(`${START}(?:${[...TOKENS, WEB_TOKEN, BOT_TOKEN].join("|")})`, "g");
+/** The start of a word: behind the mark of a patch's line, a written line break or a written "&", too. */
+const START = "(?:(?<![A-Za-z0-9_]|[A-Za-z0-9_-]-)|(?<=\\\\(?:[nrt]|u0026)))";
+const TOKEN = new RegExp(
+  `${START}(?:${[...TOKENS, WEB_TOKEN, BOT_TOKEN, ENCODED_KEY].join("|")})`,
+  "g",
+);
 /** Many names begin as tokens do: "sk-navigation-container". */
 const NAME = /^[a-z]{1,15}(?:[_-][a-z]{1,15})+$/;
 
