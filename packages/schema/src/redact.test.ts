@@ -54,6 +54,19 @@ test.each([
     `    client-key-data: ${btoa(key(LINE))}\n    user: ana`,
     "    client-key-data: [REDACTED_TOKEN]\n    user: ana",
   ],
+  [
+    `> Cookie: theme=dark; sid=s%3A${"a1B2".repeat(4)}.x/y`,
+    "> Cookie: theme=dark; sid=[REDACTED_VALUE]",
+  ],
+  [
+    `{"set-cookie": ["sid=${"a1B2".repeat(4)}; Domain=eu-1.harbor.test"]}`,
+    '{"set-cookie": ["sid=[REDACTED_VALUE]; Domain=eu-1.harbor.test"]}',
+  ],
+  [`curl -b sid=${"a1B2".repeat(4)} x.test`, "curl -b sid=[REDACTED_VALUE] x.test"],
+  [
+    `# Netscape HTTP Cookie File\nx.test\tFALSE\t/\tTRUE\t0\tsid\t${"a1B2".repeat(4)}`,
+    "# Netscape HTTP Cookie File\nx.test\tFALSE\t/\tTRUE\t0\tsid\t[REDACTED_VALUE]",
+  ],
   [`s3.test/a?X-Amz-Signature=${"a1b2".repeat(16)}&b=1`, "s3.test/a?[REDACTED_TOKEN]&b=1"],
   [`"a.test?b=1\\u0026sig=${"a1%2B".repeat(9)}%3D"`, '"a.test?b=1\\u0026[REDACTED_TOKEN]"'],
   ["ASIAQ3EGQ7T2HNXAMPLE", "[REDACTED_TOKEN]"],
@@ -123,6 +136,8 @@ test.each([
   "printf 'machine %s login %s password %s' $HOST $NAME $PW",
   "machine a.test login ana password <token>",
   `client-certificate-data: ${btoa("-----BEGIN CERTIFICATE-----\nMIIEvQIBADANBgkq")}`,
+  "curl -H 'Cookie: sid=$(cat session-1.txt)' -b cookies-1.txt x.test",
+  "Set-Cookie: consent=every-cookie-there-is; Path=/api/v2/harbors/log; Max-Age=1",
   "const sig=signatureOf(request1); https://a.test/?sig=none&Signature=v4",
   "ssh://git@github.com/sam/harbor-log",
   "http://localhost:3000/a@b",
@@ -164,6 +179,7 @@ test("long texts without any break end in time", () => {
     "mysql -p",
     "SG.a",
     "mysql-",
+    "cookie=a",
     "machine 1 ",
   ]) {
     const text = part.repeat(300_000);

@@ -1,9 +1,10 @@
 import { PASSWORD_PROGRAMS, withoutCommandPasswords } from "./command-passwords.ts";
+import { COOKIE_BEGINNINGS, withoutCookies } from "./secret-cookies.ts";
 import { TOKEN_BEGINNINGS, withoutTokens } from "./secret-tokens.ts";
 
 const DEEPEST = 100;
 
-const BEGINNINGS = [...TOKEN_BEGINNINGS, ...PASSWORD_PROGRAMS];
+const BEGINNINGS = [...TOKEN_BEGINNINGS, ...PASSWORD_PROGRAMS, ...COOKIE_BEGINNINGS];
 const isSmall = (beginning: string) => /^[a-z]/.test(beginning);
 
 /**
@@ -73,7 +74,7 @@ function withoutPlainSecrets(text: string): string {
   const withoutHeaders = withoutKeys(text)
     .replace(CREDENTIALS, "://[REDACTED]@")
     .replace(AUTHORIZATION, hiddenHeader);
-  return withoutCommandPasswords(withoutTokens(withoutHeaders))
+  return withoutCookies(withoutCommandPasswords(withoutTokens(withoutHeaders)))
     .replace(SETTING, hiddenSetting)
     .replace(ASSIGNMENT, hiddenValue);
 }
