@@ -162,7 +162,7 @@ async function readIndex(
     throw new Error(`A teammate's list could not be opened with the team key ${key.name}.`);
   }
   const publisher = await publisherOf(index, tree, repository);
-  return publisher && { ...read, by: publisher.name };
+  return publisher && { ...read, by: publisher.name, principalId: publisher.principalId };
 }
 
 /** The key that a tree was sealed with. */

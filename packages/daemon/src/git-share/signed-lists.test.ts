@@ -168,6 +168,18 @@ test("a session that somebody put beside another's signed list does not open", a
   await expect(readSharedSession(root, ownerOf(ben), sessionId, env)).rejects.toThrow("not shared");
 });
 
+test("nobody's sessions count as those of a member who has no computer", async () => {
+  const { ana, eve, told, forge } = await threePeople();
+  await signIn(eve);
+  tellDevices(ana, [eve]);
+  forgetRelayDevice({ env: eve.computer.env });
+  await forge(randomUUID(), { by: "Cleo", principalId: principalOf("Cleo") });
+  expect(await told()).toContain("null: Forged");
+  const { root, env } = repositoryOf(ana);
+  const { sessions } = await teammatesIn(root, { env, fetch: false });
+  expect(sessions.flatMap(({ principalIds }) => principalIds)).toEqual([]);
+});
+
 test("nobody writes issues in the name of a member whose computer signs", async () => {
   const { ana, ben, eve, key } = await threePeople();
   await signIn(ben);

@@ -17,6 +17,12 @@ const Index = z.object({
   signature: z.object({ device: z.string(), text: z.string() }).optional().catch(undefined),
 });
 
+/** Both as far as they are known. */
+interface Publisher {
+  name: string | null;
+  principalId?: string;
+}
+
 /**
  * Who publishes a list. Everybody with the team's key can write one in any name, so computers sign theirs
  * with the key that the service knows of them. Earlier versions don't: an unsigned list counts as long as
@@ -28,7 +34,7 @@ export async function publisherOf(
   tree: SharedTree,
   repository: SharedRepository,
   principalId = Index.parse(Object(index)).principalId,
-): Promise<{ name: string | null } | undefined> {
+): Promise<Publisher | undefined> {
   const { env } = repository;
   const { by } = Index.parse(Object(index));
   const devices = readMembersDevices(env);
@@ -39,18 +45,18 @@ export async function publisherOf(
   const signer = (isNamed ? claimed : devices).find((one) => isSignedBy(one, index, tree));
   if (signer) {
     if (!signer.signs) noteThatSigns(signer.deviceId, env);
-    return { name: signer.name };
+    return signer;
   }
   const [person] = claimed;
   const mustSign = claimed.some(({ signs, hasLeft }) => signs || hasLeft);
-  if (person && !mustSign) return { name: person.name };
+  if (person && !mustSign) return { name: person.name, principalId };
   if (person && isNamed) return undefined;
-  // Of others the service knows no key. Among members no name is believed without one.
+  // Of others the service knows no key. Among members nobody is believed without one.
   const orgId = tree.keyId && (await teamOfKey(tree.keyId, repository));
   const isAmongMembers = devices.some(
     (device) => device.orgId === orgId || teamTag(device.orgId) === tree.team,
   );
-  return { name: isAmongMembers ? null : by };
+  return isAmongMembers ? { name: null } : { name: by, principalId };
 }
 
 /** Whether the items beside an index are those that it was published with. */
