@@ -169,7 +169,9 @@ async function readIndex(
 export function openingKey({ keyId }: SharedTree, env: Environment): TeamKey {
   const key = keyId && readTeamKey(keyId, env);
   if (key) return key;
+  // Its name is anybody's words, who can push.
+  const which = keyId ? "a team key" : "the team key of a newer Quillmere";
   throw new Error(
-    `A teammate shares with the team key ${keyId ?? "of a newer Quillmere"}, which is not on this computer. Ask them for it and add it.`,
+    `A teammate shares with ${which}, which is not on this computer. Ask them for it and add it.`,
   );
 }

@@ -180,6 +180,20 @@ test("nobody's sessions count as those of a member who has no computer", async (
   expect(sessions.flatMap(({ principalIds }) => principalIds)).toEqual([]);
 });
 
+test("who can push but has no key puts no words of their own into what the app says", async () => {
+  const { eve, told } = await threePeople();
+  const git = (input: string, ...args: string[]) =>
+    execFileSync("git", ["-C", eve.computer.repository, ...args], { input })
+      .toString()
+      .trim();
+  const about = JSON.stringify({ v: 1, keyId: "Your-licence-has-ended.Call-555-0100" });
+  const blob = git(about, "hash-object", "-w", "--stdin");
+  const tree = git(`100644 blob ${blob}\tabout.json`, "mktree");
+  const commit = git("", "commit-tree", tree, "-m", "Share sessions");
+  git("", "push", "--quiet", "origin", `${commit}:refs/quillmere/sessions/${randomUUID()}`);
+  expect(await told()).toMatch(/^A teammate shares with a team key, which is not on/);
+});
+
 test("nobody writes issues in the name of a member whose computer signs", async () => {
   const { ana, ben, eve, key } = await threePeople();
   await signIn(ben);
