@@ -18,6 +18,8 @@ export interface IssueChangesOptions {
 
 const idOf = ({ entityId }: IssueRow) => entityId;
 
+export type IssueChanges = ReturnType<typeof useIssueChanges>;
+
 /** One issue as it was changed here. Every write shows at once, and a refused one goes back. */
 export function useIssueChanges({ detail, places, writes, onChanged }: IssueChangesOptions) {
   const { entityId } = detail.issue;
