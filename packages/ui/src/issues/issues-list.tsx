@@ -1,30 +1,16 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import {
-  type KeyboardEvent,
-  type MouseEvent,
-  type ReactNode,
-  useCallback,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
-import { useShellCommand } from "../keyboard/shell-command.ts";
+import { type KeyboardEvent, type ReactNode, useCallback, useMemo } from "react";
 import { isComposing, isTextField } from "../keyboard/typing.ts";
 import { issueHref } from "../links/hrefs.ts";
-import { ContextMenuArea } from "../menus/context-menu.tsx";
-import type { Spot } from "../menus/popover.tsx";
-import { useScrollFocused } from "../screen/list-keys.ts";
 import { BulkBar } from "./bulk-bar.tsx";
 import { CreateRow } from "./create-row.tsx";
-import { DeleteIssuesDialog } from "./delete-issues-dialog.tsx";
 import type { EmptyWords } from "./empty-words.ts";
+import { useFocusedRowInSight } from "./focused-row.ts";
 import { HonestState } from "./honest-state.tsx";
-import { IssueBoard } from "./issue-board.tsx";
 import { isFiltered } from "./issue-filters.ts";
-import type { KeyAction, PropertyField } from "./issue-keys.ts";
-import { issueMenu } from "./issue-menu.ts";
-import { IssueTable } from "./issue-table.tsx";
+import { IssueLayers } from "./issue-layers.tsx";
+import { issueListDeeds } from "./issue-list-deeds.ts";
+import { IssueRows } from "./issue-rows.tsx";
 import {
   DEFAULT_ISSUE_STATE,
   DEFAULT_VIEWS,
@@ -34,11 +20,9 @@ import {
 import { IssuesHeader } from "./issues-header.tsx";
 import { useIssuesHost } from "./issues-host.tsx";
 import styles from "./issues-list.module.css";
-import { useNewIssueEvent } from "./new-issue-event.ts";
-import { PropertyMenu } from "./property-menu.tsx";
-import { ShortcutSheet } from "./shortcut-sheet.tsx";
 import { useIssueListKeys } from "./use-issue-list-keys.ts";
 import { type IssuesListData, useIssuesList } from "./use-issues-list.ts";
+import { useOpenParts } from "./use-open-parts.ts";
 
 export interface IssuesListProps extends IssuesListData {
   /** "Issues", unless the page says otherwise. */
@@ -74,53 +58,31 @@ export interface IssuesListProps extends IssuesListData {
   footer?: ReactNode;
 }
 
-/** What lies over the list. */
-type Layer =
-  | { kind: "property"; field: PropertyField; at: Spot }
-  | { kind: "delete"; issues: readonly IssueRow[] }
-  | { kind: "help" };
-
 /** Issues to walk through, select and change, all of it by keys too. */
 export function IssuesList(props: IssuesListProps) {
   const { payload, places, now, writes, views = DEFAULT_VIEWS, viewLabels, noIssues } = props;
   const { onDispatch, footer, title, isPart, scope, viewBar, newIssueTeam } = props;
   const { blocked = false, filterKey = false, showLayoutSwitch = true } = props;
-  const { open, openInNewTab, openEntries } = useIssuesHost();
+  const host = useIssuesHost();
   const list = useIssuesList(props);
-  const { state, query, change, rows, runs, groups, focus, selection, targets } = list;
-  const { focused } = focus;
-  const focusedId = focused?.entityId;
-  const isBoard = state.layout === "board";
-  // Somebody else may have deleted what was selected.
-  const isSelecting = selection.ids.size > 0 && targets.length > 0;
+  const { state, query, change, countOf, rows, groups, focus, selection, targets } = list;
+  const parts = useOpenParts({
+    isCreating: props.initialCreating ?? false,
+    isSearching: state.q !== "",
+  });
+  const { isCreating, create } = parts;
+  const deeds = issueListDeeds({ list, parts, host, onDispatch });
+  useIssueListKeys(
+    {
+      blocked,
+      filterKey,
+      hasTargets: targets.length > 0,
+      hasTabs: host.openInNewTab !== undefined,
+    },
+    deeds.act,
+  );
+  useFocusedRowInSight(focus.focused?.entityId, state);
 
-  const [layer, setLayer] = useState<Layer>();
-  const [isCreating, setCreating] = useState(props.initialCreating ?? false);
-  const [isSearching, setSearching] = useState(state.q !== "");
-  const [isFilterOpen, setFilterOpen] = useState(false);
-  const searchField = useRef<HTMLInputElement>(null);
-  const pressedAt = useRef<Spot>(undefined);
-  const titleField = useRef<HTMLInputElement>(null);
-  const create = useCallback(() => {
-    setCreating(true);
-    titleField.current?.focus();
-  }, []);
-  useShellCommand("new-issue", create);
-  useNewIssueEvent(create);
-  useScrollFocused(focusedId);
-  // Another search, filter or layout moves the rows: nobody changes an issue that is out of sight.
-  const lookedAt = useRef(state);
-  useEffect(() => {
-    if (lookedAt.current !== state) focusedRow()?.scrollIntoView({ block: "nearest" });
-    lookedAt.current = state;
-  }, [state]);
-
-  const search = useCallback(() => {
-    setSearching(true);
-    searchField.current?.focus();
-  }, []);
-  useShellCommand("find", search);
-  const { countOf } = list;
   const countedViews = useMemo(
     () =>
       views.map((value) => ({
@@ -139,73 +101,6 @@ export function IssuesList(props: IssuesListProps) {
     },
     [change, focusFirst],
   );
-  const openProperty = (field: PropertyField, at: Spot) =>
-    setLayer({ kind: "property", field, at });
-  const askDelete = () => setLayer({ kind: "delete", issues: targets });
-
-  /** One level at each press. */
-  const backOut = () => {
-    if (isCreating) setCreating(false);
-    else if (selection.ids.size > 0) selection.clear();
-    else if (state.q !== "") change({ q: "" });
-    else if (isSearching) setSearching(false);
-    else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  };
-
-  const act = (action: KeyAction) => {
-    switch (action.kind) {
-      case "escape":
-        return backOut();
-      case "move":
-        return focus.move(action.delta);
-      case "edge":
-        return action.to === "first" ? focus.focusFirst() : focus.focusLast();
-      case "open":
-        return focused && open(issueHref(focused));
-      case "openInNewTab":
-        return focused && openInNewTab?.(issueHref(focused));
-      case "toggleSelect":
-        return focused && selection.toggle(focused.entityId);
-      case "selectAll":
-        return selection.selectAll();
-      case "picker":
-        return openProperty(action.field, besideFocused());
-      case "dispatch":
-        return onDispatch?.(targets);
-      case "delete":
-        return askDelete();
-      case "create":
-        return setCreating(true);
-      case "search":
-        return search();
-      case "filter":
-        return setFilterOpen(true);
-      case "layout":
-        return change({ layout: isBoard ? "list" : "board" });
-      case "help":
-        return setLayer({ kind: "help" });
-    }
-  };
-  useIssueListKeys(
-    { blocked, filterKey, hasTargets: targets.length > 0, hasTabs: openInNewTab !== undefined },
-    act,
-  );
-
-  const openMenu = (click: MouseEvent) => {
-    const id = issueAt(click.target);
-    if (!id) return click.preventDefault();
-    pressedAt.current = { x: click.clientX, y: click.clientY };
-    if (!selection.ids.has(id)) selection.clear();
-    focus.focusOn(id);
-  };
-  const menu = focused
-    ? issueMenu(focused, targets.length, {
-        openEntries,
-        onProperty: (field) => openProperty(field, pressedAt.current ?? besideFocused()),
-        onDispatch: () => onDispatch?.(targets),
-        onDelete: askDelete,
-      })
-    : [];
 
   /** In a field of the list Escape does the same, instead of only leaving it. */
   const pressInField = (event: KeyboardEvent<HTMLElement>) => {
@@ -213,7 +108,7 @@ export function IssuesList(props: IssuesListProps) {
     const isOwnField = isTextField(target) && currentTarget.contains(target);
     if (blocked || key !== "Escape" || !isOwnField || isComposing(event)) return;
     event.preventDefault();
-    backOut();
+    deeds.backOut();
   };
 
   return (
@@ -224,17 +119,17 @@ export function IssuesList(props: IssuesListProps) {
         isPart={isPart}
         bar={bar}
         state={state}
-        isFilterOpen={isFilterOpen}
-        isSearching={isSearching}
-        searchField={searchField}
+        isFilterOpen={parts.isFilterOpen}
+        isSearching={parts.isSearching}
+        searchField={parts.searchField}
         onChange={change}
         views={countedViews}
         onView={switchView}
         projects={places.projects}
         isScoped={scope !== undefined}
         showLayoutSwitch={showLayoutSwitch}
-        onFilterOpen={setFilterOpen}
-        onSearch={search}
+        onFilterOpen={parts.setFilterOpen}
+        onSearch={parts.search}
         onCreate={create}
       />
       <HonestState
@@ -254,92 +149,42 @@ export function IssuesList(props: IssuesListProps) {
         <CreateRow
           create={writes.create}
           now={now}
-          field={titleField}
+          field={parts.titleField}
           draftKey={props.draftKey}
           projectEntityId={scope?.projectEntityId}
           teamEntityId={newIssueTeam}
           onCreated={(issue, isAwaited) => {
             list.addCreated(issue);
             if (!isAwaited) return;
-            setCreating(false);
+            parts.setCreating(false);
             focus.focusOn(issue.entityId);
-            open(issueHref(issue));
+            host.open(issueHref(issue));
           }}
         />
       )}
       {groups.length > 0 && (
-        <ContextMenuArea
-          label={`${focused?.ref} actions`}
-          className={`${styles.issues} ${isSelecting ? styles.underBar : ""}`}
-          entries={menu}
-          onOpen={openMenu}
-        >
-          {isBoard ? (
-            <IssueBoard groups={groups} runs={runs} now={now} focusedId={focusedId} />
-          ) : (
-            <IssueTable
-              {...list.marks}
-              groups={groups}
-              runs={runs}
-              now={now}
-              focusedId={focusedId}
-              onDispatch={onDispatch}
-              dispatchLabel={props.dispatchLabel}
-              muteAgentMarks={props.muteAgentMarks}
-              projects={scope || state.group === "project" ? undefined : places.projects}
-              selected={selection.ids}
-              collapsed={list.collapsed}
-              onCollapse={list.toggleGroup}
-              onCreate={create}
-              onFocus={focus.focusOn}
-              onToggle={selection.toggle}
-              onExtend={selection.extendTo}
-            />
-          )}
-        </ContextMenuArea>
+        <IssueRows
+          list={list}
+          deeds={deeds}
+          now={now}
+          projects={scope || state.group === "project" ? undefined : places.projects}
+          onCreate={create}
+          onDispatch={onDispatch}
+          dispatchLabel={props.dispatchLabel}
+          muteAgentMarks={props.muteAgentMarks}
+        />
       )}
-      {isSelecting && (
+      {list.isSelecting && (
         <BulkBar
           count={targets.length}
-          onDispatch={() => onDispatch?.(targets)}
+          onDispatch={deeds.dispatch}
           onAssignToMe={() => void list.apply("assignee", payload.identity.principalId)}
-          onDelete={askDelete}
+          onDelete={deeds.askDelete}
           onClear={selection.clear}
         />
       )}
       {footer}
-      {layer?.kind === "property" && targets.length > 0 && (
-        <PropertyMenu
-          places={places}
-          targets={targets}
-          field={layer.field}
-          at={layer.at}
-          onApply={(choice) => void list.apply(layer.field, choice)}
-          onClose={() => setLayer(undefined)}
-        />
-      )}
-      {layer?.kind === "delete" && (
-        <DeleteIssuesDialog
-          issues={layer.issues}
-          remove={writes.remove}
-          onDeleted={list.dropDeleted}
-          onClose={() => setLayer(undefined)}
-        />
-      )}
-      {layer?.kind === "help" && <ShortcutSheet onClose={() => setLayer(undefined)} />}
+      <IssueLayers list={list} parts={parts} places={places} remove={writes.remove} />
     </div>
   );
-}
-
-const issueAt = (target: EventTarget) =>
-  target instanceof Element
-    ? target.closest("[data-issue]")?.getAttribute("data-issue")
-    : undefined;
-
-const focusedRow = () => document.querySelector("[data-issue][data-focused]");
-
-/** Where a menu opens that a key asked for. */
-function besideFocused(): Spot {
-  const row = focusedRow()?.getBoundingClientRect();
-  return row ? { x: row.left + 56, y: row.bottom + 4 } : { x: 96, y: 96 };
 }

@@ -46,6 +46,8 @@ const placeOf = (issue: IssueRow) => ({
   idText: issue.ref,
 });
 
+export type LookedAtIssues = ReturnType<typeof useIssuesList>;
+
 /** The issues of a list as they are looked at, walked through, selected and changed. */
 export function useIssuesList(list: IssuesListData) {
   const { payload, sessions, places, now, writes, onChanged } = list;
@@ -110,6 +112,8 @@ export function useIssuesList(list: IssuesListData) {
     focus,
     selection,
     targets,
+    // Somebody else may have deleted what was selected.
+    isSelecting: selection.ids.size > 0 && targets.length > 0,
     marks,
     toggleGroup: (key: string) => {
       const next = new Set(collapsed);
