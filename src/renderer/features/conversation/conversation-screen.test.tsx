@@ -177,13 +177,13 @@ test("a context that others share is not cleared before their names were shown",
   expect(calls).not.toContain("terminal.postMessage");
 });
 
-test("a run that waits for its person's yes on this computer can be reviewed", async () => {
+test("a run that waits for its person's yes says what it was asked to do, and can be reviewed", async () => {
   const requested = {
     eventId: "01",
     occurredAt: new Date().toISOString(),
     actorPrincipalId: "ada",
     type: "quillmere.session.run_requested",
-    payload: { runtimeId: "rt", harness: "codex", repository: { fullName: "fernhill/ledger" } },
+    payload: { runtimeId: "rt", harness: "codex", prompt: "Count the tides" },
   };
   const page = { messages: [], runEvents: [requested], cursor: "1", reach: { live: false } };
   const status: MachineStatus = {
@@ -200,9 +200,12 @@ test("a run that waits for its person's yes on this computer can be reviewed", a
     {
       "terminal.resolveSession": () => ({ ok: true, data: { ...head, sessionId: "waits" } }),
       "terminal.page": () => ({ ok: true, data: page }),
+      "terminal.me": () => ({ ok: true, data: { id: "ada", name: "Ada" } }),
     },
     { runtime: { status: async () => status, askAgain } },
   );
+  const asked = await screen.findByText("Count the tides");
+  await waitFor(() => expect(asked.closest("article, li")?.textContent).toMatch(/^You/));
   fireEvent.click(await screen.findByRole("button", { name: "Review it" }));
   expect(askAgain).toHaveBeenCalledExactlyOnceWith("waits");
 });

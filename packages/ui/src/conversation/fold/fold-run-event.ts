@@ -27,7 +27,7 @@ export function foldRunEvent(draft: Draft, input: RunInput): void {
     case "run_requested": {
       const repository = repositoryOf(payload) ?? draft.run.repository;
       draft.run = { ...draft.run, phase: "starting", repository };
-      notice(requestedNotice(payload));
+      notice(requestedNotice(input));
       break;
     }
     case "run_declined":

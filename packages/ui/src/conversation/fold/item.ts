@@ -117,8 +117,9 @@ export interface NoticeItem {
   actorPrincipalId: string | null;
   /** The machine that a run was sent to. */
   runtimeId?: string;
-  /** What a new run was asked to do. */
+  /** What a new run was asked to do, and by whom. */
   prompt?: string;
+  askedBy?: string | null;
   /** Of a stop: the agent's own file tells of it, too. */
   isConfirmed?: boolean;
 }

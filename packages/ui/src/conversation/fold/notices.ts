@@ -8,7 +8,9 @@ import { type RunModeView, worktreeOf } from "./run.ts";
 
 /** What a notice says; where it stands is the reducer's. */
 export type NoticeWords = Pick<NoticeItem, "fact" | "text" | "tone"> &
-  Partial<Pick<NoticeItem, "actorPrincipalId" | "runtimeId" | "prompt" | "isConfirmed">>;
+  Partial<
+    Pick<NoticeItem, "actorPrincipalId" | "runtimeId" | "prompt" | "askedBy" | "isConfirmed">
+  >;
 
 const DECLINED: ReadonlyMap<string, string> = new Map([
   ["no_checkout", "Could not start: the repository is not checked out on that machine"],
@@ -32,7 +34,7 @@ export const endedNotice = ({ reason }: EndedInput): NoticeWords => ({
   tone: "neutral",
 });
 
-export function requestedNotice(payload: Fields): NoticeWords {
+export function requestedNotice({ payload, actorPrincipalId }: RunInput): NoticeWords {
   const { runtimeName, name, host, runtimeId, prompt, resume } = payload;
   const machine = textOf(runtimeName) ?? textOf(name) ?? textOf(host) ?? "a machine";
   return {
@@ -40,7 +42,7 @@ export function requestedNotice(payload: Fields): NoticeWords {
     text: `Sent to ${machine}`,
     tone: "wait",
     runtimeId: textOf(runtimeId),
-    ...(!resume && { prompt: textOf(prompt) }),
+    ...(!resume && { prompt: textOf(prompt), askedBy: actorPrincipalId }),
   };
 }
 

@@ -98,6 +98,7 @@ export const ConversationRowView = memo(function ConversationRowView(props: Conv
         <TimelineEventRow
           {...speakerProps(context)}
           event={{ id: row.id, type: MESSAGE, occurredAt: row.at, payload }}
+          authorName={named(row.by, nameOf)}
           first={isFirst}
         />
       );
@@ -125,7 +126,7 @@ function speakerProps({ humanName, meId, nameOf, agent }: RowContext) {
   return { humanName, mePrincipalId: meId, nameOf, agent };
 }
 
-function named(id: string | null, nameOf: RowContext["nameOf"]): string | undefined {
+function named(id: string | null | undefined, nameOf: RowContext["nameOf"]): string | undefined {
   return id ? nameOf?.(id) : undefined;
 }
 

@@ -30,7 +30,7 @@ export type ConversationRow = ThreadRow &
     | { kind: "permission"; item: PermissionItem }
     | { kind: "summary" }
     /** What a run was asked to do. */
-    | { kind: "asked"; text: string; at: string }
+    | { kind: "asked"; text: string; at: string; by?: string | null }
     | { kind: "draft"; draft: ActivityDraft; at: string; showHeader: boolean }
     | { kind: "status"; status: AgentActivityStatus }
   );
@@ -90,7 +90,7 @@ function unheard(items: readonly ConversationItem[]): ConversationRow[] {
       : item.kind === "activity" || (item.kind === "message" && item.origin !== "chat"),
   );
   if (last?.kind !== "notice" || !last.prompt) return [];
-  return [{ id: "~asked", kind: "asked", text: last.prompt, at: last.at }];
+  return [{ id: "~asked", kind: "asked", text: last.prompt, at: last.at, by: last.askedBy }];
 }
 
 /** An agent by its name, a person by the message. */
