@@ -252,28 +252,36 @@ test.each([
   expect(found).toHaveLength(row.buttons);
 });
 
+const OTHERS = "Anyone who can steer this session can answer it.";
 test.each([
-  { whose: "their own", answers: true, given: {} },
-  { whose: "a copy", answers: false, given: { isCopy: true } },
-  { whose: "a teammate's that they only read", answers: false, given: { isReader: true } },
-] as const)("a question in a session that is $whose has answers: $answers", async (row) => {
-  const input = { questions: [{ question: "Which tides?", options: [{ label: "Today's" }] }] };
-  const call = { kind: "tool_use", toolUseId: "t", name: "AskUserQuestion", input };
-  const asked = { eventId: "e", occurredAt: new Date().toISOString(), role: "assistant" };
-  const messages = [{ ...asked, text: "", blocks: [call] }];
-  // What was read of a session is kept for its next opening.
-  const sessionId = `asks in ${row.whose}`;
-  const captured = { ...head, ...row.given, sessionId, kind: "captured", reach: "none" };
-  openSession({
-    "terminal.resolveSession": () => ({ ok: true, data: captured }),
-    "terminal.page": () => ({ ok: true, data: { messages, cursor: "1", reach: { live: true } } }),
-  });
-  await screen.findByText("Today's");
-  const others = screen.queryByText("Anyone who can steer this session can answer it.");
-  expect(others === null).toBe(row.answers);
-  const own = screen.queryByPlaceholderText("Or answer in your own words");
-  expect(own !== null).toBe(row.answers);
-});
+  { whose: "their own run", given: {}, note: undefined },
+  { whose: "a copy", given: { isCopy: true }, note: OTHERS },
+  { whose: "a teammate's that they only read", given: { isReader: true }, note: OTHERS },
+  {
+    whose: "in their own terminal",
+    given: { kind: "captured", reach: "boundary" },
+    note: "It is answered in the terminal where the agent runs.",
+  },
+] as const)(
+  "a question in a session that is $whose can be answered, or says: $note",
+  async (row) => {
+    const input = { questions: [{ question: "Which tides?", options: [{ label: "Today's" }] }] };
+    const call = { kind: "tool_use", toolUseId: "t", name: "AskUserQuestion", input };
+    const asked = { eventId: "e", occurredAt: new Date().toISOString(), role: "assistant" };
+    const messages = [{ ...asked, text: "", blocks: [call] }];
+    // What was read of a session is kept for its next opening.
+    const sessionId = `asks in ${row.whose}`;
+    const asking = { ...head, ...row.given, sessionId };
+    openSession({
+      "terminal.resolveSession": () => ({ ok: true, data: asking }),
+      "terminal.page": () => ({ ok: true, data: { messages, cursor: "1", reach: { live: true } } }),
+    });
+    await screen.findByText("Today's");
+    if (row.note) expect(screen.getByText(row.note)).toBeTruthy();
+    const own = screen.queryByPlaceholderText("Or answer in your own words");
+    expect(own !== null).toBe(row.note === undefined);
+  },
+);
 
 test("what a reader writes goes to the room, and a permission shows them no buttons", async () => {
   const said = { occurredAt: new Date().toISOString(), actorPrincipalId: "ada" };

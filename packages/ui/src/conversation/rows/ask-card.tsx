@@ -7,6 +7,7 @@ import styles from "./ask-card.module.css";
 
 /** Said by a card that waits for somebody else. */
 export const OTHERS_MAY_ANSWER = "Anyone who can steer this session can answer it.";
+export const ANSWERED_IN_TERMINAL = "It is answered in the terminal where the agent runs.";
 export const NOBODY_ANSWERED = "The run ended before anyone answered.";
 
 export interface AskCardProps {

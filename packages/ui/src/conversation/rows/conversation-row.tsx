@@ -23,6 +23,8 @@ export interface RowContext {
   humanName?: string | null;
   nameOf?: (principalId: string) => string | undefined;
   machineName?: (runtimeId: string) => string | undefined;
+  /** The agent asks in its person's own terminal, and hears answers only there. */
+  asksInTerminal?: boolean;
   onAnswerQuestion?: (text: string) => Promise<unknown>;
   onAnswerPermission?: AnswerPermission;
   onForkFrom?: (eventId: string) => void;
@@ -145,13 +147,14 @@ function messageEvent(item: MessageItem): TimelineEvent {
 }
 
 function Question({ item, context }: { item: QuestionItem; context: RowContext }) {
-  const { nameOf, onAnswerQuestion, onAnswerPermission } = context;
+  const { nameOf, asksInTerminal, onAnswerQuestion, onAnswerPermission } = context;
   const { state, mode, askRequestId } = item;
   const answer = state === "open" && askRequestId ? onAnswerPermission : undefined;
   return (
     <QuestionCard
       item={item}
       nameOf={nameOf}
+      asksInTerminal={asksInTerminal}
       onAnswer={state === "open" ? onAnswerQuestion : undefined}
       onAnswerAsk={
         answer && askRequestId ? (given) => answer(askRequestId, "answer", given) : undefined

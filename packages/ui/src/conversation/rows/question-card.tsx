@@ -9,7 +9,7 @@ import type { QuestionItem } from "../fold/item.ts";
 import { picksIn, type Question } from "../fold/plans-and-questions.ts";
 import { type Send, useSend } from "../steering/use-send.ts";
 import styles from "./ask-card.module.css";
-import { AskCard, NOBODY_ANSWERED, OTHERS_MAY_ANSWER } from "./ask-card.tsx";
+import { ANSWERED_IN_TERMINAL, AskCard, NOBODY_ANSWERED, OTHERS_MAY_ANSWER } from "./ask-card.tsx";
 import { PlanButtons, type PlanDecision } from "./plan-buttons.tsx";
 import { type Answer, answerOf, isOneClick, NO_REPLY, withPick } from "./question-answers.ts";
 import { type Replies, useReplies } from "./use-replies.ts";
@@ -27,11 +27,13 @@ export interface QuestionCardProps {
   onAnswerAsk?: (answers: Answer["answers"]) => Promise<unknown>;
   /** Answers the request that carried a plan. */
   onDecidePlan?: (decision: PlanDecision) => Promise<unknown>;
+  /** The agent hears the answer only where it asks: in its person's own terminal. */
+  asksInTerminal?: boolean;
 }
 
 /** Questions of the agent or its plan, answered in place. */
 export function QuestionCard(props: QuestionCardProps) {
-  const { item, nameOf, onAnswer, onAnswerAsk, onDecidePlan } = props;
+  const { item, nameOf, onAnswer, onAnswerAsk, onDecidePlan, asksInTerminal } = props;
   const { mode, questions, plan, state, askRequestId } = item;
   const sending = useSend();
   const draftKey = askRequestId ?? item.id;
@@ -79,7 +81,9 @@ export function QuestionCard(props: QuestionCardProps) {
           onAnswer={(text) => answer({ text, answers: {} })}
         />
       )}
-      {isOpen && !canAnswer && <p className={styles.fact}>{OTHERS_MAY_ANSWER}</p>}
+      {isOpen && !canAnswer && (
+        <p className={styles.fact}>{asksInTerminal ? ANSWERED_IN_TERMINAL : OTHERS_MAY_ANSWER}</p>
+      )}
       {state === "answered" && item.answer && <GivenAnswer item={item} nameOf={nameOf} />}
       {state === "closed" && <p className={styles.fact}>{NOBODY_ANSWERED}</p>}
     </AskCard>

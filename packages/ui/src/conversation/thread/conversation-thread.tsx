@@ -45,7 +45,10 @@ export interface ThreadSpeakers {
 }
 
 /** What can be done with single rows. */
-type ThreadActions = Pick<RowContext, "onAnswerQuestion" | "onAnswerPermission" | "onForkFrom">;
+type ThreadActions = Pick<
+  RowContext,
+  "asksInTerminal" | "onAnswerQuestion" | "onAnswerPermission" | "onForkFrom"
+>;
 
 export interface ConversationThreadProps {
   ref: Ref<ThreadControls>;
@@ -199,7 +202,7 @@ const nothing = () => {};
 function useRowContext(speakers: ThreadSpeakers, actions: ThreadActions): RowContext {
   const root = useSessionFolders();
   const { agent, meId, humanName, nameOf, machineName } = speakers;
-  const { onForkFrom } = actions;
+  const { asksInTerminal, onForkFrom } = actions;
   const latest = useRef(actions);
   latest.current = actions;
   const canAnswer = actions.onAnswerQuestion !== undefined;
@@ -213,6 +216,7 @@ function useRowContext(speakers: ThreadSpeakers, actions: ThreadActions): RowCon
       nameOf,
       machineName,
       onForkFrom,
+      asksInTerminal,
       onAnswerQuestion: canAnswer
         ? async (text) => latest.current.onAnswerQuestion?.(text)
         : undefined,
@@ -220,6 +224,17 @@ function useRowContext(speakers: ThreadSpeakers, actions: ThreadActions): RowCon
         ? async (...answer) => latest.current.onAnswerPermission?.(...answer)
         : undefined,
     }),
-    [root, agent, meId, humanName, nameOf, machineName, onForkFrom, canAnswer, canPermit],
+    [
+      root,
+      agent,
+      meId,
+      humanName,
+      nameOf,
+      machineName,
+      onForkFrom,
+      asksInTerminal,
+      canAnswer,
+      canPermit,
+    ],
   );
 }

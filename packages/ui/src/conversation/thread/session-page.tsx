@@ -110,6 +110,7 @@ export function SessionPage({ page, rail, outcome, emptyNote, ...session }: Sess
                   top={top}
                   isShown={isShown}
                   hearsAnswers={!page.reach?.isCopy && !page.reach?.isReader}
+                  asksInTerminal={page.reach?.sessionKind === "captured"}
                   emptyNote={emptyNote}
                   onForkFrom={fork.forkFrom}
                   onReview={reviewChanges}

@@ -13,6 +13,8 @@ export interface SessionThreadProps {
   isShown: boolean;
   /** Whether answers of this person reach the agent. */
   hearsAnswers: boolean;
+  /** It asks in its person's own terminal, and hears answers only there. */
+  asksInTerminal?: boolean;
   /** The host's own sentence for a thread without a row. */
   emptyNote?: string;
   onForkFrom?: (eventId: string) => void;
@@ -21,7 +23,8 @@ export interface SessionThreadProps {
 
 /** The thread of a session, with all that its host knows of it. */
 export function SessionThread(props: SessionThreadProps) {
-  const { conversation, place, hearsAnswers, emptyNote, onForkFrom, ...rest } = props;
+  const { conversation, place, hearsAnswers, asksInTerminal, emptyNote, onForkFrom, ...rest } =
+    props;
   const { view, sessionId, root = null, otherFolders, activity, steering } = conversation;
   const { loading, hasOlder, loadingOlder, onLoadOlder, history, loadSessionFiles } = conversation;
   const { agent, agentName, meId, nameOf, humanName, machineName } = conversation;
@@ -41,7 +44,8 @@ export function SessionThread(props: SessionThreadProps) {
         reading={{ loading, hasOlder, loadingOlder, onLoadOlder, history, loadSessionFiles }}
         speakers={{ agent, agentName, meId, nameOf, humanName, machineName }}
         actions={{
-          onAnswerQuestion: hearsAnswers ? onAnswerQuestion : undefined,
+          asksInTerminal,
+          onAnswerQuestion: hearsAnswers && !asksInTerminal ? onAnswerQuestion : undefined,
           onAnswerPermission,
           onForkFrom,
         }}
