@@ -10,6 +10,11 @@ export const OTHERS_MAY_ANSWER = "Anyone who can steer this session can answer i
 export const ANSWERED_IN_TERMINAL = "It is answered in the terminal where the agent runs.";
 export const NOBODY_ANSWERED = "The run ended before anyone answered.";
 
+/** Follows an answer, where it is known who gave it. Threads call their reader "You". */
+export function answeredBy(name: string | undefined): string {
+  return name ? `, answered by ${name === "You" ? "you" : name}` : "";
+}
+
 export interface AskCardProps {
   /** What it is, for a screen reader. */
   label: string;

@@ -7,7 +7,7 @@ import { IS_ANSWER } from "../../keyboard/answer-keys.ts";
 import type { PermissionItem } from "../fold/item.ts";
 import { useSend } from "../steering/use-send.ts";
 import styles from "./ask-card.module.css";
-import { AskCard, NOBODY_ANSWERED, OTHERS_MAY_ANSWER } from "./ask-card.tsx";
+import { AskCard, answeredBy, NOBODY_ANSWERED, OTHERS_MAY_ANSWER } from "./ask-card.tsx";
 import { AskDetail } from "./ask-detail.tsx";
 import { spokenAsk } from "./folded-detail.ts";
 
@@ -32,7 +32,7 @@ export function PermissionCard({ item, nameOf, onAnswer }: PermissionCardProps) 
   const [sent, setSent] = useState<string>();
   const isOpen = state === "open";
   const options = item.options.toSorted((one, other) => ORDER[one.kind] - ORDER[other.kind]);
-  const name = answer?.actorPrincipalId && nameOf?.(answer.actorPrincipalId);
+  const answererId = answer?.actorPrincipalId;
   const choose = (optionId: string) => {
     if (!onAnswer) return;
     setSent(optionId);
@@ -73,7 +73,7 @@ export function PermissionCard({ item, nameOf, onAnswer }: PermissionCardProps) 
       {answer && (
         <p>
           {answer.label}
-          {name && <span className={styles.fact}>, answered by {name}</span>}
+          <span className={styles.fact}>{answererId && answeredBy(nameOf?.(answererId))}</span>
         </p>
       )}
       {state === "expired" && <p className={styles.fact}>{NOBODY_ANSWERED}</p>}

@@ -9,7 +9,13 @@ import type { QuestionItem } from "../fold/item.ts";
 import { picksIn, type Question } from "../fold/plans-and-questions.ts";
 import { type Send, useSend } from "../steering/use-send.ts";
 import styles from "./ask-card.module.css";
-import { ANSWERED_IN_TERMINAL, AskCard, NOBODY_ANSWERED, OTHERS_MAY_ANSWER } from "./ask-card.tsx";
+import {
+  ANSWERED_IN_TERMINAL,
+  AskCard,
+  answeredBy,
+  NOBODY_ANSWERED,
+  OTHERS_MAY_ANSWER,
+} from "./ask-card.tsx";
 import { PlanButtons, type PlanDecision } from "./plan-buttons.tsx";
 import { type Answer, answerOf, isOneClick, NO_REPLY, withPick } from "./question-answers.ts";
 import { type Replies, useReplies } from "./use-replies.ts";
@@ -175,12 +181,12 @@ function Questions(props: QuestionsProps) {
 }
 
 function GivenAnswer({ item, nameOf }: Pick<QuestionCardProps, "item" | "nameOf">) {
-  const name = item.answeredBy && nameOf?.(item.answeredBy);
+  const { answeredBy: id } = item;
   return (
     <p className={styles.answer}>
       {item.answer}
       <span className={styles.fact}>
-        {name && `, answered by ${name}`}
+        {id && answeredBy(nameOf?.(id))}
         {item.answeredAt && ` · ${absoluteTime(item.answeredAt)}`}
       </span>
     </p>
