@@ -227,6 +227,8 @@ export function RichDocEditor({
     }
     drawnCarets.current = { source: text, carets };
     tr.setMeta(caretsKey, drawnCarets.current);
+    // Else a file's name could become a link here, which gets into the doc with the person's next letter.
+    tr.setMeta("preventAutolink", true);
     editor.view.dispatch(tr.setMeta(REMOTE, isStep.current ? "step" : "news"));
     isStep.current = false;
   }, [editor, text, carets, isComposing]);

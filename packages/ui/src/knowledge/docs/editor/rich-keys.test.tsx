@@ -196,6 +196,16 @@ test.each(["", "t"])(
   },
 );
 
+test("a file's name becomes no link where somebody else breaks the line behind it", async () => {
+  const { server, writers, settle, type } = await open("See README.md and more", "one");
+  const [ann, ben] = writers;
+  ann.engine.changed("See README.md \n\nand more");
+  await settle();
+  ben.editor.commands.setTextSelection(1 + "See".length);
+  await type(ben, "n");
+  expect(server.text).toBe("Seen README.md \n\nand more");
+});
+
 test("in a table each goes on behind their own blank", async () => {
   const { server, writers, type } = await open("| High tide |\n| --- |", "one");
   for (const { editor } of writers) editor.commands.setTextSelection(4 + "High tide".length);
