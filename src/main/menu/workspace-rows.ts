@@ -19,13 +19,13 @@ export function localRows(state: ShellState): WorkspaceRow[] {
   }));
 }
 
-/** The sign-in's hosted workspaces; none when there is nothing to choose. */
+/** The person's hosted workspaces; none while the sign-in's own is the only one. */
 export function hostedRows({
   backend,
   hostedWorkspace,
   hostedWorkspaces,
 }: ShellState): WorkspaceRow[] {
-  if (hostedWorkspaces.length < 2) return [];
+  if (hostedWorkspaces.every(({ signIn }) => signIn)) return [];
   return hostedWorkspaces.map(({ orgId, name, signIn }) => ({
     orgId: signIn ? null : orgId,
     name,

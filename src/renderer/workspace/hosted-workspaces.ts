@@ -19,10 +19,10 @@ export function hostedTeamName(state: ShellState): string | undefined {
   return (state.team?.name ?? shown)?.trim() || undefined;
 }
 
-/** None for a person in one hosted workspace: the view as a whole is then the one choice. */
+/** None while the sign-in's own is the only one: the view as a whole is then the one choice. */
 export function hostedWorkspaceChoices(state: ShellState): HostedWorkspaceChoice[] {
   const { backend, hostedWorkspace, hostedWorkspaces } = state;
-  if (!accountOf(state) || hostedWorkspaces.length < 2) return [];
+  if (!accountOf(state) || hostedWorkspaces.every(({ signIn }) => signIn)) return [];
   const cloud = [VIEW_NAMES.hosted, envOf(state)].filter(Boolean).join(" ");
   return hostedWorkspaces.map(({ orgId, name, role, signIn }) => {
     const isShown = hostedWorkspace ? hostedWorkspace.orgId === orgId : signIn;

@@ -61,6 +61,11 @@ describe("the menu's Cloud rows", () => {
     expect(hostedWorkspaceChoices(localState({ hostedWorkspaces: [own, other] }))).toEqual([]);
   });
 
+  test("who was taken off the sign-in's own can go to the one that is left", () => {
+    const left = hostedWorkspaceChoices(cloudState({ hostedWorkspaces: [other] }));
+    expect(left).toMatchObject([{ orgId: "org_H", selected: false }]);
+  });
+
   test("the sign-in's own workspace is asked for without a name", () => {
     const state = cloudState({
       hostedWorkspaces: [own, other],
