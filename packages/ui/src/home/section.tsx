@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
-import { countSoFar } from "../format/count-so-far.ts";
+import { countLabel } from "../format/text.ts";
 import { SideReadRetry } from "../screen/side-read.tsx";
 import type { ReadStatus } from "./home-model.ts";
 import styles from "./section.module.css";
@@ -30,7 +30,7 @@ export function Section({
     <section aria-label={title} className={styles.section} data-tone={waits ? "wait" : undefined}>
       <h2 className={styles.title}>
         {title}
-        {count > 0 && <span className={styles.count}>{countSoFar(count, isCut)}</span>}
+        {count > 0 && <span className={styles.count}>{countLabel(count, !isCut)}</span>}
       </h2>
       {children}
       {footer && <div className={styles.footer}>{footer}</div>}
