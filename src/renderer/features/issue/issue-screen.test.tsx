@@ -244,6 +244,11 @@ test("J opens the next issue, but not from a field", async () => {
   expect(screen.getByText("2 of 2")).toBeTruthy();
 });
 
+test("an issue's place among the others says when there are more than were read", async () => {
+  openIssue({ "issues.list": { ok: true, data: payloadOf([first, second], { truncated: true }) } });
+  expect(await screen.findByText("1 of 2+")).toBeTruthy();
+});
+
 test("an issue that is gone or private does not say which", async () => {
   openIssue({ "issues.detail": refuse("FER-1 was deleted.", "NOT_FOUND") });
   expect(await screen.findByText(/do not have access to this, or it does not exist/)).toBeTruthy();

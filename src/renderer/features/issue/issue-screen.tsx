@@ -1,4 +1,5 @@
 import type { IssueDetail } from "@quillmere/schema/procedures/issues.ts";
+import { countLabel } from "@quillmere/ui/format/text.ts";
 import { CommentBox, CommentList } from "@quillmere/ui/issue/issue-comments.tsx";
 import { IssueDocs } from "@quillmere/ui/issue/issue-docs.tsx";
 import { IssuePage } from "@quillmere/ui/issue/issue-page.tsx";
@@ -130,7 +131,7 @@ function LoadedIssue(props: LoadedIssueProps) {
       dispatchLabel="Start a session"
       noSessions="No one has worked on this yet. Start a session (D)."
       hideEmptyDecisions
-      positionLabel={(position, total) => `${position} of ${total}`}
+      positionLabel={(position, total) => `${position} of ${countLabel(total, !payload.truncated)}`}
       escapeGoesBack={false}
       muteAgentMarks
       docs={<IssueDocs issueRef={ref} load={(mentions) => api.query("docs.list", { mentions })} />}
