@@ -81,13 +81,18 @@ test("a turn goes on after a command, which may have been its last", () => {
   expect(turns).toMatchObject([{ id: "npm run build:npm run build", edge: "start" }]);
 });
 
-test.each(["/stats", "?", "<session_context>x", "<state_snapshot>x"])("nobody said: %s", (text) => {
+test.each(["<session_context>x", "<state_snapshot>x"])("nobody said: %s", (text) => {
   expect(read({ id: "m1", type: "user", content: [{ text }] })).toEqual([]);
 });
 
-test("a path at the start of a message is no command", () => {
-  const content = [{ text: "/home/sam/a.md is empty" }];
-  expect(read({ id: "m1", type: "user", content })).toEqual(["user: /home/sam/a.md is empty"]);
+test("a message that begins with a path, and a command of the person's own, are told as typed", () => {
+  const path = { content: [{ text: "/tmp is full" }] };
+  const command = {
+    content: [{ text: "Greet the harbor: ana" }],
+    displayContent: [{ text: "/greet ana" }],
+  };
+  const messages = [path, command].map((one, index) => ({ ...one, id: `m${index}`, type: "user" }));
+  expect(read(...messages)).toEqual(["user: /tmp is full", "user: /greet ana"]);
 });
 
 test("of what a person typed while Gemini worked, only their words are told", () => {
