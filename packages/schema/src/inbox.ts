@@ -1,6 +1,9 @@
 import { z } from "zod";
 import type { ItemStatus } from "./issues.ts";
 
+/** An answer with so many rows may leave out older ones. */
+export const MOST_INBOX_ROWS = 500;
+
 /** In the order in which people see them. */
 export const InboxBox = z.enum(["inbox", "unread", "flagged", "archived", "deleted"]);
 export type InboxBox = z.infer<typeof InboxBox>;

@@ -1,8 +1,6 @@
 import { z } from "zod";
-import { InboxBox, InboxChange, type InboxRow } from "../inbox.ts";
+import { InboxBox, InboxChange, type InboxRow, MOST_INBOX_ROWS } from "../inbox.ts";
 import { mutation, NoInput, query } from "./procedure.ts";
-
-const MOST_ROWS = 500;
 
 const Target = z.union([z.object({ itemEntityId: z.guid() }), z.object({ sessionId: z.guid() })]);
 
@@ -20,12 +18,15 @@ export const inboxProcedures = {
   ).answers<null>(),
   /** Keys that name no row of the caller are passed over. */
   "inbox.mark": mutation(
-    InboxChange.extend({ keys: z.array(z.string().max(200)).max(MOST_ROWS) }),
+    InboxChange.extend({ keys: z.array(z.string().max(200)).max(MOST_INBOX_ROWS) }),
   ).answers<null>(),
   /** How many rows the box "unread" holds. */
   "inbox.unread": query(NoInput).answers<{ unread: number }>(),
   /** Newest first. */
   "inbox.view": query(
-    z.object({ box: InboxBox, limit: z.int().min(1).max(MOST_ROWS).default(MOST_ROWS) }),
+    z.object({
+      box: InboxBox,
+      limit: z.int().min(1).max(MOST_INBOX_ROWS).default(MOST_INBOX_ROWS),
+    }),
   ).answers<InboxRow[]>(),
 };

@@ -89,6 +89,12 @@ const press = async (key: string) => {
   await act(async () => fireEvent.keyDown(document.activeElement ?? document.body, { key }));
 };
 
+test("the counts say when there may be more than the backend answered", () => {
+  open(Array.from({ length: 500 }, (_, place) => mention(`m${place}`)));
+  expect(screen.getByText("500+")).toBeTruthy();
+  expect(screen.getByText("499+ new")).toBeTruthy();
+});
+
 test("who comes back from what a row is about finds that row open", async () => {
   const visit = {};
   open([mention("one"), mention("two", 1)], "inbox", writes(), visit);

@@ -1,9 +1,10 @@
-import type { InboxBox, InboxRow } from "@quillmere/schema/inbox.ts";
+import { type InboxBox, type InboxRow, MOST_INBOX_ROWS } from "@quillmere/schema/inbox.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import { useMemo, useRef, useState } from "react";
 import { QuietButton } from "../controls/button.tsx";
 import { SectionTabs } from "../controls/section-tabs.tsx";
 import { Segmented } from "../controls/segmented.tsx";
+import { countLabel } from "../format/text.ts";
 import { useIsShown } from "../screen/use-is-shown.ts";
 import { EMPTY_FILTER, type EmptyWords } from "./empty-words.ts";
 import { ForwardDialog } from "./forward-dialog.tsx";
@@ -51,6 +52,7 @@ export function InboxList(props: InboxListProps) {
   const replyField = useRef<HTMLTextAreaElement>(null);
   const roster = useMemo(() => rosterOf(principals), [principals]);
   const label = BOXES.find(({ value }) => value === box)?.label;
+  const isWhole = answer.length < MOST_INBOX_ROWS;
 
   const readAll = () => {
     const unread = rows.filter((row) => kept.some(({ key }) => key === row.key) && !row.state.read);
@@ -98,10 +100,10 @@ export function InboxList(props: InboxListProps) {
       <section className={styles.list} aria-label={label}>
         <header className={styles.head}>
           <h1>{label}</h1>
-          <span className={styles.count}>{kept.length}</span>
+          <span className={styles.count}>{countLabel(kept.length, isWhole)}</span>
           {newCount > 0 && (
             <>
-              <span className={styles.fresh}>{newCount} new</span>
+              <span className={styles.fresh}>{countLabel(newCount, isWhole)} new</span>
               <QuietButton className={styles.readAll} onClick={readAll}>
                 Mark all read
               </QuietButton>
