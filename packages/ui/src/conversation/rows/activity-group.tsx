@@ -13,8 +13,8 @@ export interface ActivityGroupProps {
   steps: readonly ActivityStep[];
   root?: SessionFolders;
   agent?: string | null;
-  /** The thread ends here, and the agent may still be at it. */
-  live: boolean;
+  /** The thread ends here, and the agent may still be at it. "asks": it waits for a yes in its terminal. */
+  live: boolean | "asks";
 }
 
 /** An edit always shows as its diff; the other steps fold into a sentence. */
@@ -60,7 +60,7 @@ export function ActivityLine({ steps: all, root, live }: Omit<ActivityGroupProps
   if (current && !isEdit(current)) {
     return (
       <div role="status" className={styles.current}>
-        <StepRow key={current.id} step={current} root={root} live />
+        <StepRow key={current.id} step={current} root={root} live={live === true} />
       </div>
     );
   }

@@ -6,9 +6,10 @@ import type { ActivityStep, PermissionItem } from "../fold/item.ts";
 import { reduceConversation } from "../fold/reducer.ts";
 import { emptyConversation } from "../fold/state.ts";
 import { agentSays, call, personSays, result, runEvent } from "../fold/test-inputs.ts";
-import { viewOf } from "../fold/view.ts";
+import { type ConversationStatus, viewOf } from "../fold/view.ts";
+import { conversationRows } from "../thread/thread-model.ts";
 import { ConversationActionsContext, EditAnchorsContext } from "./actions.ts";
-import { ActivityGroup } from "./activity-group.tsx";
+import { ActivityGroup, ActivityLine } from "./activity-group.tsx";
 import { CommandOutput } from "./command-output.tsx";
 import { ToolChip } from "./tool-chip.tsx";
 
@@ -68,6 +69,23 @@ test("a command that nobody has allowed yet has not run, whatever people write m
   expect(line(allowed)).toBe("Ran a command");
   expect(screen.getByRole("status")).toBeTruthy();
   expect(line(allowed, agentSays(6, "", result("a")))).toBe("Ran 1 command");
+});
+
+test("a command that waits for a yes in its agent's own terminal is named, and does not seem to run", () => {
+  const asked = agentSays(1, "", call("a", "Bash", { description: "Empty the harbour" }));
+  const view = viewOf(reduceConversation(emptyConversation(), [asked]), true);
+  const line = (status: ConversationStatus) => {
+    const [row] = conversationRows({
+      view: { ...view, status },
+      isWorking: status === "working",
+    });
+    cleanup();
+    if (row?.kind === "activity") render(<ActivityLine steps={row.item.steps} live={row.isLive} />);
+    return [document.body.textContent, document.querySelectorAll("[class*=dots]").length];
+  };
+  expect(line("working")).toEqual(["Empty the harbour", 1]);
+  expect(line("needs_input")).toEqual(["Empty the harbour", 0]);
+  expect(line("idle")).toEqual(["Ran 1 command", 0]);
 });
 
 test("a command behind one that waits for a yes does not seem to run", () => {

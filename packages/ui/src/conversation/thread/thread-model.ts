@@ -12,7 +12,7 @@ import type {
 } from "../fold/item.ts";
 import { draftId } from "../fold/live-draft.ts";
 import type { ConversationViewModel } from "../fold/view.ts";
-import { isEdit } from "../rows/activity-group.tsx";
+import { type ActivityGroupProps, isEdit } from "../rows/activity-group.tsx";
 import type { ThreadRow } from "./thread-rows.ts";
 
 /** What a thread draws, each with a stable id. Rows of items carry the items' ids. */
@@ -21,7 +21,7 @@ export type ConversationRow = ThreadRow &
   (
     | { kind: "top" }
     | { kind: "message"; item: MessageItem; showHeader: boolean }
-    | { kind: "activity"; item: ActivityItem; isLive: boolean }
+    | { kind: "activity"; item: ActivityItem; isLive: Liveness }
     /** Each edit is a row of its own: many diffs in one row would hold up the window. */
     | { kind: "edit"; step: ActivityStep }
     | { kind: "notice"; item: NoticeItem }
@@ -56,8 +56,9 @@ export function conversationRows(facts: ThreadFacts): ConversationRow[] {
   const before = settledRows(items.slice(0, Math.max(0, lastActivity)), agent);
   const thread = { ...before, rows: [...(facts.hasTop ? [TOP] : []), ...before.rows] };
   const { rows } = thread;
+  const live = isWorking || (view.status === "needs_input" && "asks");
   for (const item of items.slice(Math.max(0, lastActivity))) {
-    addRows(thread, item, isWorking && item === items[lastActivity]);
+    addRows(thread, item, item === items[lastActivity] && live);
     if (item.id === finalId) rows.push({ id: "~summary", kind: "summary" });
   }
   rows.push(...unheard(items));
@@ -108,7 +109,7 @@ const settledRows = growingFold(
   (thread, item: ConversationItem) => addRows(thread, item, false),
 );
 
-function addRows(thread: Thread, item: ConversationItem, isLive: boolean): void {
+function addRows(thread: Thread, item: ConversationItem, isLive: Liveness): void {
   const next = speakerAfter(item, thread.speaker, thread.agent);
   const showHeader = item.kind === "message" && next !== thread.speaker;
   thread.rows.push(...rowsOf(item, isLive, showHeader));
@@ -126,8 +127,10 @@ function speakerAfter(
   return item.role === "assistant" ? (item.agent ?? agent ?? "") : item;
 }
 
+type Liveness = ActivityGroupProps["live"];
+
 interface KnownRows {
-  isLive: boolean;
+  isLive: Liveness;
   showHeader: boolean;
   rows: ConversationRow[];
 }
@@ -135,7 +138,7 @@ interface KnownRows {
 /** An item that stays gives the same rows, which are not drawn again. */
 const known = new WeakMap<ConversationItem, KnownRows>();
 
-function rowsOf(item: ConversationItem, isLive: boolean, showHeader: boolean): ConversationRow[] {
+function rowsOf(item: ConversationItem, isLive: Liveness, showHeader: boolean): ConversationRow[] {
   const last = known.get(item);
   if (last && last.isLive === isLive && last.showHeader === showHeader) return last.rows;
   const rows = newRows(item, isLive, showHeader);
@@ -143,7 +146,7 @@ function rowsOf(item: ConversationItem, isLive: boolean, showHeader: boolean): C
   return rows;
 }
 
-function newRows(item: ConversationItem, isLive: boolean, showHeader: boolean): ConversationRow[] {
+function newRows(item: ConversationItem, isLive: Liveness, showHeader: boolean): ConversationRow[] {
   const { id } = item;
   switch (item.kind) {
     case "message":
