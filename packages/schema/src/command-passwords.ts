@@ -1,14 +1,19 @@
-/** They take a password among their arguments, or begin the file that has it. */
-export const PASSWORD_PROGRAMS = [
+/** A text without any of them holds no password that this file knows. */
+export const PASSWORD_BEGINNINGS = [
+  "_auth=",
+  'auth\\\\*":',
   "aws configure ",
   "clickhouse",
   "cqlsh ",
   "curl ",
   "docker login ",
+  "helm registry login ",
   "machine\\s[^]{1,200}login",
   "mariadb",
   "mongo",
   "mysql",
+  "password=",
+  "podman login ",
   "redis-cli ",
   "sqlcmd ",
   "sshpass ",
@@ -30,8 +35,12 @@ const BEFORE_PASSWORD = [
   String.raw`\b(?:redis|valkey)-cli${ARGUMENTS}(?:-a|--pass) ${QUOTE}`,
   String.raw`\bsqlcmd${ARGUMENTS}-P ?(?!-)${QUOTE}`,
   String.raw`\b(?:PGPASSWORD|MYSQL_PWD|REDISCLI_AUTH)=${QUOTE}`,
-  String.raw`\bdocker login${ARGUMENTS}-p ?${QUOTE}`,
+  String.raw`\b(?:docker|podman|helm registry) login${ARGUMENTS}(?:-p|--password(?=[ =]))[ =]?(?!-)${QUOTE}`,
+  String.raw`\s--[\w-]{0,30}password=${QUOTE}(?![A-Z_]+\b)`,
   String.raw`\bsshpass -p ?${QUOTE}`,
+  String.raw`\b(?:PASSWORD|IDENTIFIED BY) '`,
+  // .npmrc, and Docker's settings: a name and its password in base64
+  String.raw`(?:\b_auth=|"auth\\*":\s*)${QUOTE}(?=[a-z]{0,9}[A-Z\d][A-Za-z\d+/=]{11})`,
   // .netrc
   String.raw`\bmachine${GAP}${WORD}${GAP}login${GAP}${WORD}${GAP}password${GAP}`,
 ].join("|");

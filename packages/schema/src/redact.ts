@@ -1,11 +1,11 @@
-import { PASSWORD_PROGRAMS, withoutCommandPasswords } from "./command-passwords.ts";
+import { PASSWORD_BEGINNINGS, withoutCommandPasswords } from "./command-passwords.ts";
 import { COOKIE_BEGINNINGS, withoutCookies } from "./secret-cookies.ts";
 import { TOKEN_BEGINNINGS, withoutTokens } from "./secret-tokens.ts";
 
 const DEEPEST = 100;
 
-const BEGINNINGS = [...TOKEN_BEGINNINGS, ...PASSWORD_PROGRAMS, ...COOKIE_BEGINNINGS];
-const isSmall = (beginning: string) => /^[a-z]/.test(beginning);
+const BEGINNINGS = [...TOKEN_BEGINNINGS, ...PASSWORD_BEGINNINGS, ...COOKIE_BEGINNINGS];
+const isSmall = (beginning: string) => /^[a-z_]/.test(beginning);
 
 /**
  * Most texts hold nothing secret: two looks decide. The first one skips most letters of a text, which it
@@ -15,8 +15,8 @@ const SUSPICIOUS = new RegExp(
   [
     ...BEGINNINGS.filter((beginning) => !isSmall(beginning)).map((word) => `(?<![A-Z])${word}`),
     "PRIVATE KEY|uthorization|AUTHORIZATION",
-    "://[^\\s/@:]{0,200}:[^\\s/@]{1,500}@",
-    "(?:KEY|TOKEN|SECRET|PASSWORD)(?:\\s*=|: )",
+    "://(?:[^\\s/@:]{0,200}:[^\\s/@]{1,500}|[\\w-]{20,200})@",
+    "(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD)(?:\\s*=|: | ')",
   ].join("|"),
 );
 /** A written sign, such as "\\n", joins a word. */
@@ -32,16 +32,18 @@ const AUTHORIZATION =
   /(authorization\\*["']?\s*[:=,]\s*\\*["'`]?)((?:[A-Za-z]+ +)?)([^\s"'`,;${}()<>[\]\\]{6,})/gi;
 const SCHEMES = /^(?:bearer|basic|digest|token|apikey|negotiate) *$/i;
 
-const CREDENTIALS = /:\/\/[^\s/@:"'`<>]{0,200}:[^\s/"'`<>]{1,500}@/g;
+/** A name with its password, or a token alone. */
+const CREDENTIALS =
+  /:\/\/(?:[^\s/@:"'`<>]{0,200}:[^\s/"'`<>]{1,500}|(?=[\w-]{0,200}\d)[\w-]{20,200})@/g;
 
 /** `NAME=value` and `NAME = "value"`, where the value is no expression. */
 const ASSIGNMENT =
-  /\b([A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD))(?:(\s*=(?:\s|\n[+-])*)(\\*["'])((?:(?!\3)[^\n]){12,}?)\3|=(?!=)([^\s"'`$(){}<>;&|,[\]\\]{12,}))/g;
+  /\b([A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD))(?:(\s*=(?:\s|\n[+-])*)(\\*["'])((?:(?!\3)[^\n]){12,}?)\3|=(?!=)([^\s"'`$(){}<>;&|,[\]\\]{12,}))/g;
 const SHELL_VALUE = /\$[A-Za-z_{(]/;
 
 /** A line of a settings file: its value goes to the end, whatever signs it has. */
 const SETTING =
-  /^([ \t+-]*(?:\d+[→:|\t] *)?(?:export[ \t]+)?[A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD)(?:=|:[ \t]+))([^\s"'`$({[<=][^\s"'`]{11,})(?=[ \t\r]*$)/gm;
+  /^([ \t+-]*(?:\d+[→:|\t] *)?(?:export[ \t]+)?[A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD)(?:=|:[ \t]+))([^\s"'`$({[<=][^\s"'`]{11,})(?=[ \t\r]*$)/gm;
 const CALL = /^[A-Za-z_][\w.]*\(.*\)[,;]?$/;
 const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+[,;)]*$/;
 
@@ -50,7 +52,7 @@ const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+[,;)]*$/;
  * `aws_secret_access_key = …`, `x-api-key: …`, `--password …`. In an ARN a colon stands before the word, too.
  */
 const FIELD =
-  /((?<!:)(?:passw(?:or)?d|secret|token|api[-_]?key|access[-_]?key)(?:(?:\\*["'])?[ \t]*[:=][ \t]*|(?<=\s--[\w-]{1,40}) +))(?:(\\*["'])([^\s"'\\]{6,})\2|([^\s"'`\\(){}<>[\];,&|]{8,})(?=$|[\s"'\\&]))/gim;
+  /((?<!:)(?:passw(?:or)?d|secret|token|(?:api|access|auth)[-_]?key)(?:(?:\\*["'])?[ \t]*[:=][ \t]*|(?<=\s--[\w-]{1,40}) +))(?:(\\*["'])([^\s"'\\]{6,})\2|([^\s"'`\\(){}<>[\];,&|]{8,})(?=$|[\s"'\\&]))/gim;
 const ADDRESS_OR_COLOUR = /^https?:|^#[\da-f]{3,8}$/i;
 /** The same for a value that is told apart from its name, which may be a question. */
 const SECRET_NAME = /(?:passw(?:or)?d|secret|token|(?:api|access)[-_ ]?key)\W*$/i;
