@@ -19,6 +19,8 @@ export interface DecisionLogsProps {
   unlinkedCount: number;
   /** More will come by itself. */
   isGrowing?: boolean;
+  /** Only the newest logs were read. */
+  isCut?: boolean;
   onOpen: (issueId: string) => void;
   /** The logs could not be read. */
   failed: boolean;
@@ -27,7 +29,7 @@ export interface DecisionLogsProps {
 
 /** One log for each issue that somebody or something decided about. */
 export function DecisionLogs(props: DecisionLogsProps) {
-  const { unlinkedCount, isGrowing, failed } = props;
+  const { unlinkedCount, isGrowing, isCut, failed } = props;
   return (
     <section ref={useKeptScroller()} aria-label="Decision logs" className={styles.logs}>
       <header className={styles.top}>
@@ -39,6 +41,7 @@ export function DecisionLogs(props: DecisionLogsProps) {
       </header>
       <Logs {...props} />
       {isGrowing && !failed && <p className={styles.rest}>Loading entries</p>}
+      {isCut && <p className={styles.rest}>Older logs stand on their issues’ pages.</p>}
       {unlinkedCount > 0 && <p className={styles.rest}>{unlinkedSentence(unlinkedCount)}</p>}
     </section>
   );

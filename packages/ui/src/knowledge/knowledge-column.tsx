@@ -29,7 +29,7 @@ export interface KnowledgeColumnProps extends Omit<SpaceTreeProps, "groupBy"> {
   onOpen: (pane: KnowledgePane) => void;
   /** How many docs there are at all, and how many logs match; nothing when they were not read. */
   docTotal?: number;
-  logCount?: number;
+  logCount?: string;
   memory?: SideRead<MemorySettingsView>;
   status?: StatusRead;
   filter: string;

@@ -98,6 +98,12 @@ test.each([
   expect(host.refresh).toHaveBeenCalledOnce();
 });
 
+test("who has more decision logs than were read is told where the others are", () => {
+  openPage({ logsAreCut: true });
+  choose(/^Decision logs ?1\+$/);
+  expect(screen.getByText("Older logs stand on their issues’ pages.")).toBeTruthy();
+});
+
 test("a link to an old decision leads there, however far down it stands in its log", async () => {
   const ids = ["e3", "e2", "e1"];
   const entries = ids.map((id) => ({

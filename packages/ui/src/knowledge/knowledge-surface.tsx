@@ -4,6 +4,7 @@ import { Plus, Search } from "lucide-react";
 import { type ReactNode, useMemo, useRef, useState } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
+import { countLabel } from "../format/text.ts";
 import { docHref } from "../links/hrefs.ts";
 import { ScreenHeader } from "../screen/screen-header.tsx";
 import { ListSkeleton } from "../screen/screen-states.tsx";
@@ -35,6 +36,8 @@ export interface KnowledgeSurfaceProps extends PaneSources {
   unlinkedCount?: number;
   /** More logs will come by themselves. */
   logsGrow?: boolean;
+  /** `logs` has the newest ones; older ones were not read. */
+  logsAreCut?: boolean;
   docs?: readonly DocRecord[];
   projects?: readonly KnowledgeProject[];
   teams?: readonly KnowledgeTeam[];
@@ -137,7 +140,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
           onOpen={open}
           docs={shownDocs}
           docTotal={isMissing("docs") ? undefined : docs.length}
-          logCount={isMissing("logs") ? undefined : shownLogs.length}
+          logCount={isMissing("logs") ? undefined : countLabel(shownLogs.length, !props.logsAreCut)}
           projects={projects}
           teams={teams}
           memory={memory}
@@ -175,6 +178,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
               filter={filter}
               unlinkedCount={props.unlinkedCount ?? 0}
               isGrowing={props.logsGrow}
+              isCut={props.logsAreCut}
               onOpen={(issueId) => open({ kind: "log", issueId })}
               failed={unavailable.includes("logs")}
               onRetry={host.refresh}

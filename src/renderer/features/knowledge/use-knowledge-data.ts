@@ -13,6 +13,8 @@ const WRITING_MS = 20_000;
 const ANNOUNCED_MS = 60_000;
 /** While decision logs are made anew after an update. */
 const GROWING_MS = 3_000;
+/** Older decision logs are read only when an address leads to one. */
+const MOST_LOGS = 200;
 
 function paceOf(status: KnowledgeStatusView | null | undefined): number | undefined {
   if (knowledgeBusy(status)) return WRITING_MS;
@@ -35,7 +37,7 @@ export function useKnowledgeData(at = "") {
   // What a run wrote is all there only once the status tells that it has ended.
   useReadAfter(status.data && (status.data.lastRun?.at ?? "never"), docs.reload);
   const logs = useScreenData(
-    () => api.query("decisions.byIssue", { limit: 200, summary: true }),
+    () => api.query("decisions.byIssue", { limit: MOST_LOGS, summary: true }),
     "decisions.byIssue",
     { pace: ({ value }) => (value?.isGrowing ? GROWING_MS : pace) },
   );
@@ -55,6 +57,7 @@ export function useKnowledgeData(at = "") {
         logs: old.log ? [...logs.data.logs, old.log] : logs.data.logs,
         unlinkedCount: logs.data.unlinkedCount,
         logsGrow: logs.data.isGrowing,
+        logsAreCut: logs.data.logs.length >= MOST_LOGS,
       },
     [docs.data, logs.data, old.log],
   );
