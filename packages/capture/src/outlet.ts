@@ -131,7 +131,8 @@ export class Outlet {
       try {
         const { refused } = await log.append(events);
         this.#away.delete(workspaceId);
-        for (const { id, reason } of refused) {
+        for (const { id, reason, isOthers } of refused) {
+          if (isOthers) continue;
           this.#options.log(`The store refused event ${id ?? "without an id"}: ${reason}`);
         }
         return refused;
