@@ -125,7 +125,9 @@ function noting(log: CaptureLog, found: FoundSessions): CaptureLog {
     ...log,
     append: async (events) => {
       const answer = await log.append(events);
-      for (const { type, sessionId, securable } of events) {
+      const refused = new Set(answer.refused.map(({ id }) => id));
+      for (const { id, type, sessionId, securable } of events) {
+        if (refused.has(id)) continue;
         // Subagents belong to the session that started them.
         const isOwn = type === "quillmere.session.created" && sessionId === securable.id;
         const isNew = answer.duplicate === 0 || found.get(securable.id) === true;

@@ -174,7 +174,8 @@ test.concurrent("the first choice of a team's workspace tells what else moves th
 test.concurrent("a hosted computer sends what came before a repository was turned on only when told to", async (context) => {
   const cleo = newPerson(context);
   const account = service.directory.addPerson("Cleo");
-  signIn(service, cleo.env, account, service.directory.addWorkspace("Pier", [account]));
+  const pier = service.directory.addWorkspace("Pier", [account]);
+  signIn(service, cleo.env, account, pier);
   const tokens = createCredentialTokenSource({ env: cleo.env, apiUrl: service.url });
   const hosted = createApiClient({ url: service.url, tokens });
   const seesTitles = (...titles: string[]) =>
@@ -193,6 +194,11 @@ test.concurrent("a hosted computer sends what came before a repository was turne
   await seesTitles("First", "Second");
   await cleo.tell(["import", "--here"]);
   await seesTitles("Before", "First", "Meanwhile", "Second");
+  // Another account on this computer has none of them to send.
+  const finn = service.directory.addPerson("Finn");
+  service.directory.join(pier, finn.userId);
+  signIn(service, cleo.env, finn, pier);
+  expect(await cleo.run(["import", "--here"])).toMatchObject({ stdout: "Sent 0 sessions.\n" });
 });
 
 test.concurrent("whose sign-in was ended elsewhere is told so when nothing can be sent", async (context) => {
