@@ -152,6 +152,7 @@ test("what belongs to somebody else is only read, and notes are only marked", as
       .getAllByRole("button")
       .map(({ textContent }) => textContent)
       .filter((text) => !/^(Theirs|Noted)/.test(text));
+  expect(await screen.findByRole("heading", { name: "Memories 2+" })).toBeTruthy();
   await press(/^Theirs/);
   expect(actions()).toEqual([]);
   await press(/^Noted/);

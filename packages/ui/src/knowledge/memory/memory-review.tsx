@@ -1,5 +1,6 @@
 import type { MemoryReviewRow } from "@quillmere/schema/procedures/memory.ts";
 import { useState } from "react";
+import { countLabel } from "../../format/text.ts";
 import { SideReadRetry } from "../../screen/side-read.tsx";
 import styles from "./memory-review.module.css";
 import { type MemoryReviewActions, MemoryRow } from "./memory-row.tsx";
@@ -21,7 +22,9 @@ export function MemoryReview({ memories, truncated, failed, ...acts }: MemoryRev
   const known = failed ? undefined : memories;
   return (
     <section aria-label="Your memories" className={styles.review}>
-      <h3>Memories {known && <data value={known.length}>{known.length}</data>}</h3>
+      <h3>
+        Memories {known && <data value={known.length}>{countLabel(known.length, !truncated)}</data>}
+      </h3>
       {failed && (
         <SideReadRetry
           label="Memories could not be loaded. Nothing was changed."
