@@ -18,7 +18,7 @@ import type { AnswerWaiting } from "./waiting-row.tsx";
 export interface HomeListsProps
   extends Omit<NeedsYouSectionProps, "rows" | "onOpenAsk">,
     Omit<ActivitySectionProps, "title" | "rows" | "count" | "isCut" | "empty">,
-    Omit<IssuesSectionProps, "rows" | "count"> {
+    Omit<IssuesSectionProps, "rows" | "count" | "isCut"> {
   /** Some of it was not read yet. */
   isWaiting: boolean;
   running: readonly SidebarSession[];
@@ -26,6 +26,8 @@ export interface HomeListsProps
   /** More may have stopped in the last day than `done` holds. */
   isDoneCut: boolean;
   issues: readonly MyIssue[];
+  /** There may be older ones than `issues` holds. */
+  areIssuesCut: boolean;
   /** Stands above everything. */
   banner?: ReactNode;
   recap?: Recap;
@@ -89,7 +91,12 @@ export function HomeLists(props: HomeListsProps) {
               isCut={props.isDoneCut}
               empty="Nothing finished in the last day."
             />
-            <IssuesSection {...props} rows={issues} count={props.issues.length} />
+            <IssuesSection
+              {...props}
+              rows={issues}
+              count={props.issues.length}
+              isCut={props.areIssuesCut}
+            />
           </InOnePiece>
         </div>
       </div>

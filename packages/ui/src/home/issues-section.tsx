@@ -12,15 +12,18 @@ export interface IssuesSectionProps {
   rows: readonly Placed<MyIssue>[];
   /** Of all, also those that are not shown. */
   count: number;
+  /** There may be older ones that were not read. */
+  isCut: boolean;
 }
 
 export function IssuesSection(props: IssuesSectionProps) {
-  const { rows, count, sections, now, onOpenIssue, onSeeIssues, onRetry } = props;
+  const { rows, count, isCut, sections, now, onOpenIssue, onSeeIssues, onRetry } = props;
   const { issues: status } = sections;
   return (
     <Section
       title="My issues"
       count={status === "ready" ? count : undefined}
+      isCut={isCut}
       footer={count > MAX_SHOWN && <SeeAll place="Issues" onClick={onSeeIssues} />}
     >
       {rows.length === 0 && (

@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
 
 import type { AttentionPermission } from "@quillmere/schema/attention.ts";
+import type { IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
+import { issue } from "@quillmere/ui/issues/test-issues.ts";
 import { ADA, listRow, teammateRow } from "@quillmere/ui/sessions/test-sessions.ts";
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
@@ -52,6 +54,7 @@ class Backend {
   rows: SessionRow[] = [];
   /** On the list's second page. */
   olderRows: SessionRow[] = [];
+  issues: Partial<IssuesPayload> = {};
   /** Answers instead, for the paths that it names. */
   refusals = new Map<string, { code: string; message: string }>();
   /** Until then nobody hears what is asked. */
@@ -94,7 +97,8 @@ class Backend {
       const sessions = Object(input).cursor ? this.olderRows : this.rows;
       return { sessions, nextCursor: isLast ? null : "older" };
     }
-    if (path === "issues.list") return { issues: [], identity: { principalId: ADA } };
+    if (path === "issues.list")
+      return { issues: [], identity: { principalId: ADA }, ...this.issues };
     if (path === "attention.queue") return this.#queue();
     return path === "memory.recap" ? { memoriesUsed: 0, sessionsSaved: 0 } : [];
   }
@@ -215,6 +219,14 @@ test("what is done shows, however many newer sessions still run", async () => {
   const list = within(await main().findByRole("region", { name: "Done" }));
   expect(list.queryByText("Nothing finished in the last day.")).toBeNull();
   expect(await list.findByText("Round the totals")).toBeTruthy();
+});
+
+test("more issues may be the reader's than those of a long list that were read", async () => {
+  const backend = new Backend();
+  const assignee = { id: ADA, kind: "human", name: "Ada Moreno" } as const;
+  backend.issues = { issues: [issue("FER-1", { assignee })], truncated: true };
+  openHome(backend);
+  expect(await main().findByRole("heading", { name: "My issues1+" })).toBeTruthy();
 });
 
 test("a question comes and goes with its row, whichever read is the first to tell", async () => {

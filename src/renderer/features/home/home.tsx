@@ -100,6 +100,7 @@ export default function Home() {
       done={done}
       isDoneCut={isDoneCut}
       issues={mine}
+      areIssuesCut={issues.data?.truncated ?? false}
       scope={scope}
       onScopeChange={setScope}
       now={now}
