@@ -1,5 +1,6 @@
 /** A text without any of them holds no password that this file knows. */
 export const PASSWORD_BEGINNINGS = [
+  ":5432:",
   "_auth=",
   'auth\\\\*":',
   "aws configure ",
@@ -41,6 +42,8 @@ const BEFORE_PASSWORD = [
   String.raw`\b(?:PASSWORD|IDENTIFIED BY) '`,
   // .npmrc, and Docker's settings: a name and its password in base64
   String.raw`(?:\b_auth=|"auth\\*":\s*)${QUOTE}(?=[a-z]{0,9}[A-Z\d][A-Za-z\d+/=]{11})`,
+  // .pgpass, after the name of a host
+  String.raw`:5432:[\w*-]{1,60}:[\w*-]{1,60}:`,
   // .netrc
   String.raw`\bmachine${GAP}${WORD}${GAP}login${GAP}${WORD}${GAP}password${GAP}`,
 ].join("|");

@@ -54,6 +54,7 @@ test.each([
   ["CREATE USER ana PASSWORD 'tides'", "CREATE USER ana PASSWORD '[REDACTED_VALUE]'"],
   [`//npm.test/:_auth=${btoa("ana:tides")}`, "//npm.test/:_auth=[REDACTED_VALUE]"],
   [`"ghcr.io": {"auth": "${btoa("ana:tides")}"}`, '"ghcr.io": {"auth": "[REDACTED_VALUE]"}'],
+  ["db.test:5432:harbor:ana:tides", "db.test:5432:harbor:ana:[REDACTED_VALUE]"],
   ["SMTP_PASS=correct-horse", "SMTP_PASS=[REDACTED_VALUE]"],
   ["machine a.test login ana password tides", "machine a.test login ana password [REDACTED_VALUE]"],
   [
@@ -152,6 +153,7 @@ test.each([
   "curl -H 'Cookie: sid=$(cat session-1.txt)' -b cookies-1.txt x.test",
   "Set-Cookie: consent=every-cookie-there-is; Path=/api/v2/harbors/log; Max-Age=1",
   "const sig=signatureOf(request1); https://a.test/?sig=none&Signature=v4",
+  "docker run -p 127.0.0.1:5432:5432 -v ./data:/data:ro postgres",
   "ssh://git@github.com/sam/harbor-log",
   "http://localhost:3000/a@b",
   "Write -----BEGIN PRIVATE KEY----- above the key.\nThen go on.",
