@@ -120,6 +120,9 @@ test.each([
     isThere: true,
     changes: ` M ${agent.hostile}\n`,
   });
+  expect(await begin("second", true)).toMatchObject({ isThere: false });
   agent.trust();
-  expect(await begin("second", true)).toEqual({ notice: undefined, isThere: true, changes: "" });
+  const obeyed = { notice: undefined, isThere: true, changes: "" };
+  expect(await begin("second")).toEqual(obeyed);
+  expect(await begin("third", true)).toEqual(obeyed);
 });

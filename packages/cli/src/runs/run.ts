@@ -17,7 +17,7 @@ import type { Agent, AgentEnd, AgentStart } from "./agent.ts";
 import { docsFolder, docsForAgent } from "./agent-docs.ts";
 import { failureWords } from "./failure-words.ts";
 import { markOf } from "./left-agent.ts";
-import { trustedStart } from "./repository-settings.ts";
+import { leaveSettings, trustedStart } from "./repository-settings.ts";
 import { RunActivity } from "./run-activity.ts";
 import { RunAsks } from "./run-asks.ts";
 import { RunFiles } from "./run-files.ts";
@@ -313,9 +313,11 @@ export class Run {
 
   /** Another agent takes the place of the one that knows what was said. The session's docs stay. */
   async #clear(): Promise<void> {
-    const { order, env, now } = this.#options;
+    const { order, worktree, env, now } = this.#options;
     if (this.#ending) return;
     if (this.#idleSince === undefined) this.#agent.interrupt();
+    // A merge may have brought back settings that this one went without.
+    await leaveSettings(order, { ...worktree, isNew: false }, env);
     this.#replaced = this.#agent;
     await this.#agent.leave();
     // Its jobs have ended with it.

@@ -12,7 +12,7 @@ const FLAGS = new Map([
   ["status", ["--ignore-submodules=dirty"]],
 ]);
 /** Commands that read or write the files of a checkout, and would run its filters on them. */
-const TOUCHES_FILES = new Set(["add", "blame", "status", "worktree"]);
+const TOUCHES_FILES = new Set(["add", "blame", "checkout-index", "status", "worktree"]);
 const FILTER = /^(filter\..*)\.[^.]+$/s;
 
 /**
