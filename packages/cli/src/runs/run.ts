@@ -17,7 +17,7 @@ import type { Agent, AgentEnd, AgentStart } from "./agent.ts";
 import { docsFolder, docsForAgent } from "./agent-docs.ts";
 import { failureWords } from "./failure-words.ts";
 import { markOf } from "./left-agent.ts";
-import { leaveSettings, trustedStart } from "./repository-settings.ts";
+import { keepOwnSettings, leaveSettings, trustedStart } from "./repository-settings.ts";
 import { RunActivity } from "./run-activity.ts";
 import { RunAsks } from "./run-asks.ts";
 import { RunFiles } from "./run-files.ts";
@@ -211,6 +211,8 @@ export class Run {
       await Promise.race([ended, sleep(POLL_MS)]);
     }
     this.#activity.show({ state: "idle" });
+    // Once its end is told, the next run may begin in the same worktree.
+    await keepOwnSettings(order, worktree, env);
     await this.#log.noteEnd(this.#ending ?? endingOf(await this.#ended.promise));
     await this.#leaving;
   }
