@@ -46,7 +46,7 @@ const MAX_WORDS_LENGTH = 20_000;
  */
 export function fromWordDiff(before: string, after: string, caret?: number): TextOp {
   const behind = behindLine(fromDiff(before, after, caret), before, caret);
-  const whole = aboveRow(aroundCaret(behind, before, caret), before);
+  const whole = aboveItem(aboveRow(aroundCaret(behind, before, caret), before), before);
   const { start, come, gone } = stretchOf(whole);
   if (come.length + gone > MAX_WORDS_LENGTH) return whole;
   const isReplaced = come !== "" && gone > 0;
@@ -102,6 +102,15 @@ function aboveRow(op: TextOp, text: string): TextOp {
   const from = start - begun.length;
   if (!isRow || (gone && /-[ \t]*\|$/.test(text.slice(0, from)))) return op;
   return compose([], [from, come ? begun + come.slice(0, -begun.length) : { d: gone }]);
+}
+
+/** An item that comes in front of another one comes as a whole line: that one keeps its own mark and box. */
+function aboveItem(op: TextOp, text: string): TextOp {
+  const { start, come, gone } = stretchOf(op);
+  const begun = text.slice(text.lastIndexOf("\n", start - 1) + 1, start);
+  const mark = /[ \t]*[-*+] [[\] x]*$/.exec(begun)?.[0];
+  if (!mark || gone > 0 || !come.includes("\n") || !come.endsWith(mark)) return op;
+  return compose([], [start - mark.length, mark + come.slice(0, -mark.length)]);
 }
 
 /** The one stretch that an operation replaces. */

@@ -64,6 +64,20 @@ test.each([
   }
 });
 
+test.each([
+  { text: "- [x] one", next: "- [ ] \n- [x] one", marked: "- [ ] one", is: "- [ ] \n- [ ] one" },
+  { text: "- [ ] one", next: "- [ ] \n- [ ] one", marked: "- [x] one", is: "- [ ] \n- [x] one" },
+  { text: "- one", next: "- \n- one", marked: "- **one**", is: "- \n- **one**" },
+])("an item that comes in front of $text leaves it the marks that it gets: $is", (row) => {
+  const caret = row.next.indexOf("one");
+  for (const first of [0, 1]) {
+    const { writers, settle } = openSessions(row.text);
+    writers[first]?.session.edit(row.next, { anchor: caret, head: caret });
+    writers[1 - first]?.session.edit(row.marked);
+    expect(settle()).toEqual([row.is, row.is]);
+  }
+});
+
 const DOCS = [
   "1. one\n2. two\n3. three\n4. four\n5. five",
   "- one\n- two\n  - three\n  - four\n- five",
