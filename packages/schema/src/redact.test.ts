@@ -66,6 +66,10 @@ test.each([
     "    client-key-data: [REDACTED_TOKEN]\n    user: ana",
   ],
   [
+    `${btoa(key(LINE)).slice(0, 152).replace(/.{76}/g, "$&\n")}ok`,
+    "[REDACTED_TOKEN]\n[REDACTED_TOKEN]\nok",
+  ],
+  [
     `> Cookie: theme=dark; sid=s%3A${"a1B2".repeat(4)}.x/y`,
     "> Cookie: theme=dark; sid=[REDACTED_VALUE]",
   ],

@@ -100,8 +100,9 @@ const TOKENS = FORMS.flatMap(([, beginnings, least = LEAST, signs = WORD]) =>
 const WEB_TOKEN = "eyJ[\\w-]+\\.[\\w-]+\\.[\\w-]+";
 /** Telegram's, with the number of a bot. */
 const BOT_TOKEN = "\\d{8,12}:AA[\\w-]{30,}";
-/** "-----BEGIN PRIVATE KEY", or another kind's, in base64, as Kubernetes keeps it. */
-const ENCODED_KEY = "LS0tLS1CRUdJTiB(?:QUklW|SU0EgUFJJ|FQy|EU0Eg|PUEVO|FTkNS)[\\w+/=]+";
+/** "-----BEGIN PRIVATE KEY", or another kind's, in base64, which may go on in lines of equal length. */
+const ENCODED_KEY =
+  "LS0tLS1CRUdJTiB(?:QUklW|SU0EgUFJJ|FQy|EU0Eg|PUEVO|FTkNS)[\\w+/=]+(?:\\n[\\w+/=]{60,})*";
 
 /** The start of a word: behind the mark of a patch's line, a written line break or a written "&", too. */
 const START = "(?:(?<![A-Za-z0-9_]|[A-Za-z0-9_-]-)|(?<=\\\\(?:[nrt]|u0026)))";
@@ -113,7 +114,9 @@ const TOKEN = new RegExp(
 const NAME = /^[a-z]{1,15}(?:[_-][a-z]{1,15})+$/;
 
 export function withoutTokens(text: string): string {
-  return text.replace(TOKEN, (token) => (NAME.test(token) ? token : "[REDACTED_TOKEN]"));
+  return text.replace(TOKEN, (token) =>
+    NAME.test(token) ? token : token.replace(/.+/g, "[REDACTED_TOKEN]"),
+  );
 }
 
 function escaped(beginning: string): string {
