@@ -44,10 +44,17 @@ export const listKeys: Command = async (surroundings) => {
   answer(surroundings, { keys, ...(repo && { repo }) }, [...sentences, ...used]);
 };
 
-function usedKeySentence({ key, held }: { key: string | null; held: boolean }): string {
-  if (key === null) return "This repository uses no team key yet.";
-  const missing = "which is not on this computer. Ask a teammate for it";
-  return `This repository uses ${key}${held ? "" : `, ${missing}`}.`;
+function usedKeySentence({ key, status }: { key: string | null; status: string }): string {
+  switch (status) {
+    case "none":
+      return "This repository uses no team key yet.";
+    case "held":
+      return `This repository uses ${key}.`;
+    case "waiting":
+      return `This repository uses ${key}, which a teammate's computer sends by itself.`;
+    default:
+      return `This repository uses ${key}, which is not on this computer. Ask a teammate for it.`;
+  }
 }
 
 async function repositoryKeyState(root: string, env: Environment) {

@@ -56,7 +56,7 @@ async function memoriesIn(
   for (const tree of await sharedTrees(repository, "memory")) {
     if (tree.owner === own || !(await isForPerson(tree, repository))) continue;
     try {
-      const index = await readIndex(repository, tree, openingKey(tree, env));
+      const index = await readIndex(repository, tree, openingKey(tree, repository));
       const publisher = await publisherOf(await openedIndex(repository, tree), tree, repository);
       if (!publisher || index.repository !== name) continue;
       const from = { by: publisher.name ?? "A teammate", owner: tree.owner, repo };

@@ -6,7 +6,9 @@ import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { messageOf, sentenceOf } from "@quillmere/schema/words.ts";
 import { teamsOf } from "../team/team-people.ts";
+import { hasRelay } from "../team/team-policies.ts";
 import { isForPerson } from "./list-readers.ts";
+import { repositoryKeyName } from "./repository-config.ts";
 import { SealedTooLargeError } from "./sealed.ts";
 import {
   SharedSession,
@@ -124,7 +126,7 @@ async function findItem(
   for (const tree of await sharedTrees(repository, "sessions", owner)) {
     if (tree.owner !== owner || !(await isForPerson(tree, repository))) continue;
     try {
-      const key = openingKey(tree, env);
+      const key = openingKey(tree, repository);
       const index = await openedIndex(repository, tree);
       const isTheirs = await publisherOf(index, tree, repository);
       if (!isTheirs || !(await hasOwnItems(index, tree, repository))) continue;
@@ -153,7 +155,7 @@ async function readIndex(
   repository: SharedRepository,
   tree: SharedTree,
 ): Promise<SharedSessionsIndex | undefined> {
-  const key = openingKey(tree, repository.env);
+  const key = openingKey(tree, repository);
   const index = await readSealed(repository, tree, "index", key).catch((error) => {
     if (error instanceof SealedTooLargeError) throw error;
   });
@@ -166,12 +168,16 @@ async function readIndex(
 }
 
 /** The key that a tree was sealed with. */
-export function openingKey({ keyId }: SharedTree, env: Environment): TeamKey {
+export function openingKey({ keyId, team }: SharedTree, { root, env }: SharedRepository): TeamKey {
   const key = keyId && readTeamKey(keyId, env);
   if (key) return key;
   // Its name is anybody's words, who can push.
   const which = keyId ? "a team key" : "the team key of a newer Quillmere";
+  const orgId = teamsOf(env).find((one) => team === teamTag(one));
+  const isOnItsWay = orgId && hasRelay(orgId, env) && keyId !== repositoryKeyName(root);
   throw new Error(
-    `A teammate shares with ${which}, which is not on this computer. Ask them for it and add it.`,
+    isOnItsWay
+      ? `A teammate shares with ${which}, which is not on this computer yet. It comes by itself once a teammate's computer that has it is online.`
+      : `A teammate shares with ${which}, which is not on this computer. Ask them for it and add it.`,
   );
 }

@@ -36,7 +36,7 @@ export async function takeIssuesOf(
   const last = await gitText(options, "rev-parse", "--verify", "--quiet", ref);
   if (last === tree.commit) return taken;
 
-  const key = openingKey(tree, repository.env);
+  const key = openingKey(tree, repository);
   const opened = await openedIndex(repository, tree);
   const index = SharedIssuesIndex.safeParse(opened).data;
   if (!index) {

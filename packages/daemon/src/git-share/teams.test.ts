@@ -3,6 +3,7 @@ import { OPEN_TEAM_POLICY } from "@quillmere/schema/team-policy.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { saveTeamPolicy } from "../team/team-policies.ts";
 import { publishTree } from "./publish-tree.ts";
+import { teammatesIn } from "./read-teammates.ts";
 import { sharedTrees } from "./shared-tree.ts";
 import { newTeamKey, saveTeamKey } from "./team-key.ts";
 import { teamTag } from "./team-tag.ts";
@@ -41,6 +42,24 @@ test("each team sees what its own workspace holds, wherever the repository saves
   expect(await ben.reads()).toEqual(["For Platform", "For both"]);
   expect(await cleo.reads()).toEqual(["For Second", "For both"]);
   expect(ana.computer.lines).toEqual([]);
+});
+
+test.each([
+  { hasRelay: true, told: "It comes by itself" },
+  { hasRelay: false, told: "Ask them for it" },
+])("whoever lacks a team's key is told how it comes ($told)", async ({ hasRelay, told }) => {
+  const made = newTeams();
+  const [ana, ben] = [made.newPerson("Ana"), made.newPerson("Ben")];
+  for (const person of [ana, ben]) {
+    person.join(PLATFORM);
+    person.saveTo(PLATFORM);
+  }
+  await ben.work("Tides");
+  await ben.publish();
+  const { env, repository } = ana.computer;
+  saveTeamPolicy(PLATFORM, OPEN_TEAM_POLICY, env, { hasRelay });
+  const { error } = await teammatesIn(repository, { env, fetch: true });
+  expect(error).toContain(told);
 });
 
 test.each([
