@@ -55,6 +55,7 @@ test.each([
   [`//npm.test/:_auth=${btoa("ana:tides")}`, "//npm.test/:_auth=[REDACTED_VALUE]"],
   [`"ghcr.io": {"auth": "${btoa("ana:tides")}"}`, '"ghcr.io": {"auth": "[REDACTED_VALUE]"}'],
   ["db.test:5432:harbor:ana:tides", "db.test:5432:harbor:ana:[REDACTED_VALUE]"],
+  ["docker run -e DB_PASSWORD=hunter22 db", "docker run -e DB_PASSWORD=[REDACTED_VALUE] db"],
   ["SMTP_PASS=correct-horse", "SMTP_PASS=[REDACTED_VALUE]"],
   ["machine a.test login ana password tides", "machine a.test login ana password [REDACTED_VALUE]"],
   [

@@ -139,7 +139,9 @@ function hiddenField(
   bare?: string,
 ): string {
   const value = quoted ?? bare ?? "";
-  const isSecret = looksSecret(value) && !(bare && NAME.test(bare));
+  // A shell writes no name of a variable behind one in capitals.
+  const isName = bare && NAME.test(bare) && !/[A-Z]=$/.test(start);
+  const isSecret = looksSecret(value) && !isName;
   return isSecret ? `${start}${quote}[REDACTED_VALUE]${quote}` : whole;
 }
 
