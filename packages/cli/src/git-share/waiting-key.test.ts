@@ -62,7 +62,7 @@ test.concurrent("a key that a teammate made is waited for, with the computers th
   }, PATIENCE);
   expect(await ben.ask("team", "sharing", "status")).toMatchObject({
     on: false,
-    line: expect.stringMatching(/the team key harbor, .* quillmere memory key add -\.$/),
+    line: expect.stringContaining("It comes by itself"),
   });
 });
 

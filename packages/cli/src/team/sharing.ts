@@ -1,11 +1,13 @@
 import { saveSharingAnswer } from "@quillmere/api-client/sharing-answers.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
+import { wayOfKey } from "@quillmere/daemon/git-share/missing-key.ts";
 import { sealingKey } from "@quillmere/daemon/git-share/sealing-key.ts";
 import {
   type SharingHurdle,
   sharingHurdle,
 } from "@quillmere/daemon/git-share/shareable-sessions.ts";
+import { teamOfRepository } from "@quillmere/daemon/git-share/shared-workspaces.ts";
 import { readArguments, unknownWord } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 import { repositoryHere } from "../repository-here.ts";
@@ -47,7 +49,8 @@ async function whyOff(root: string, env: Environment): Promise<string | undefine
 export async function whyKeptBack(root: string, env: Environment): Promise<string | undefined> {
   const sealing = await sealingKey({ root, env });
   if (sealing.kind === "missing") {
-    return `Nothing goes out yet: this repository uses the team key ${sealing.name}, which is not on this computer. Ask a teammate for it and add it with quillmere memory key add -.`;
+    const way = wayOfKey(sealing.name, teamOfRepository(root, env), { root, env });
+    return `Nothing goes out yet: the team key of this repository is not on this computer. ${way}`;
   }
   if (sealing.kind !== "unagreed") return undefined;
   const { name, before } = sealing;

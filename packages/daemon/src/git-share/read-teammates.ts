@@ -6,9 +6,8 @@ import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { messageOf, sentenceOf } from "@quillmere/schema/words.ts";
 import { teamsOf } from "../team/team-people.ts";
-import { hasRelay } from "../team/team-policies.ts";
 import { isForPerson } from "./list-readers.ts";
-import { repositoryKeyName } from "./repository-config.ts";
+import { wayOfKey } from "./missing-key.ts";
 import { SealedTooLargeError } from "./sealed.ts";
 import {
   SharedSession,
@@ -168,16 +167,12 @@ async function readIndex(
 }
 
 /** The key that a tree was sealed with. */
-export function openingKey({ keyId, team }: SharedTree, { root, env }: SharedRepository): TeamKey {
+export function openingKey({ keyId, team }: SharedTree, repository: SharedRepository): TeamKey {
+  const { env } = repository;
   const key = keyId && readTeamKey(keyId, env);
   if (key) return key;
-  // Its name is anybody's words, who can push.
   const which = keyId ? "a team key" : "the team key of a newer Quillmere";
   const orgId = teamsOf(env).find((one) => team === teamTag(one));
-  const isOnItsWay = orgId && hasRelay(orgId, env) && keyId !== repositoryKeyName(root);
-  throw new Error(
-    isOnItsWay
-      ? `A teammate shares with ${which}, which is not on this computer yet. It comes by itself once a teammate's computer that has it is online.`
-      : `A teammate shares with ${which}, which is not on this computer. Ask them for it and add it.`,
-  );
+  const way = wayOfKey(keyId, orgId, repository);
+  throw new Error(`A teammate shares with ${which}, which is not on this computer. ${way}`);
 }

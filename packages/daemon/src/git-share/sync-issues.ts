@@ -3,6 +3,7 @@ import { gitText } from "@quillmere/computer/git/git.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { hasLeftTeam } from "../team/team-policies.ts";
 import { isTreeOfTeam } from "./list-readers.ts";
+import { wayOfKey } from "./missing-key.ts";
 import { type OwnTrees, ownTrees } from "./own-trees.ts";
 import { publishIssues } from "./publish-issues.ts";
 import { repositoryName } from "./repository-name.ts";
@@ -87,7 +88,8 @@ async function sendIssues(place: Place, sync: IssueSync): Promise<void> {
   const own = await ownTrees(repository, "issues", team);
   const terms = await termsOf(place, own);
   if (terms.missingKey) {
-    sync.blocked = `Issues are not shared in ${repo}: its team key ${terms.missingKey} is not on this computer. Ask a teammate for it and add it.`;
+    const way = wayOfKey(terms.missingKey, team, repository);
+    sync.blocked = `Issues are not shared in ${repo}: its team key is not on this computer. ${way}`;
   }
   const { key, isOff, isHeld } = terms;
   if (!key) return;

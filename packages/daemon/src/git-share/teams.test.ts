@@ -46,7 +46,7 @@ test("each team sees what its own workspace holds, wherever the repository saves
 
 test.each([
   { hasRelay: true, told: "It comes by itself" },
-  { hasRelay: false, told: "Ask them for it" },
+  { hasRelay: false, told: "Ask a teammate for it" },
 ])("whoever lacks a team's key is told how it comes ($told)", async ({ hasRelay, told }) => {
   const made = newTeams();
   const [ana, ben] = [made.newPerson("Ana"), made.newPerson("Ben")];
