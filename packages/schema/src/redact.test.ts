@@ -56,6 +56,8 @@ test.each([
   [`"ghcr.io": {"auth": "${btoa("ana:tides")}"}`, '"ghcr.io": {"auth": "[REDACTED_VALUE]"}'],
   ["db.test:5432:harbor:ana:tides", "db.test:5432:harbor:ana:[REDACTED_VALUE]"],
   ["docker run -e DB_PASSWORD=hunter22 db", "docker run -e DB_PASSWORD=[REDACTED_VALUE] db"],
+  ['auth: { user: "ana", pass: "hunter2" }', 'auth: { user: "ana", pass: "[REDACTED_VALUE]" }'],
+  ["secret_key_base: 9f8e7d6c5b4a", "secret_key_base: [REDACTED_VALUE]"],
   ["SMTP_PASS=correct-horse", "SMTP_PASS=[REDACTED_VALUE]"],
   ["machine a.test login ana password tides", "machine a.test login ana password [REDACTED_VALUE]"],
   [
@@ -137,6 +139,7 @@ test.each([
   "  token: Base64,\n  secret: Sha256\n",
   "  API_KEY: RepositoryNamespace,\n  DB_PASSWORD: $THE_PASSWORD_OF_IT",
   "const secret = computeSecret(key1)",
+  "const pass = !this.result.issues; compass = 'north-1'",
   "aws:secretsmanager:eu-1:0123:secret:harbor-a1b2c3",
   "ASIA_HONG_KONG",
   "risk-of-a-very-long-word",
@@ -167,11 +170,17 @@ test.each([
 });
 
 test("a value is secret for its name's sake, also when that is a question", () => {
-  const input = { user: { password: "hunter2" }, "Which API key?": "9f8e7d", token: "none" };
+  const input = {
+    user: { password: "hunter2" },
+    "Which API key?": "9f8e7d",
+    token: "none",
+    headers: { Authorization: "Bearer abc.def", cookie: `theme=dark; sid=${"a1B2".repeat(4)}` },
+  };
   expect(redactedDeep(input)).toEqual({
     user: { password: "[REDACTED_VALUE]" },
     "Which API key?": "[REDACTED_VALUE]",
     token: "none",
+    headers: { Authorization: "[REDACTED_TOKEN]", cookie: "theme=dark; sid=[REDACTED_VALUE]" },
   });
 });
 

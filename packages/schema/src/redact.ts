@@ -16,7 +16,7 @@ const SUSPICIOUS = new RegExp(
     ...BEGINNINGS.filter((beginning) => !isSmall(beginning)).map((word) => `(?<![A-Z])${word}`),
     "PRIVATE KEY|uthorization|AUTHORIZATION",
     "://(?:[^\\s/@:]{0,200}:[^\\s/@]{1,500}|[\\w-]{20,200})@",
-    "(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD)(?:\\s*=|: | ')",
+    "(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD|KEY_BASE)(?:\\s*=|: | ')",
   ].join("|"),
 );
 /** A written sign, such as "\\n", joins a word. */
@@ -38,12 +38,12 @@ const CREDENTIALS =
 
 /** `NAME=value` and `NAME = "value"`, where the value is no expression. */
 const ASSIGNMENT =
-  /\b([A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD))(?:(\s*=(?:\s|\n[+-])*)(\\*["'])((?:(?!\3)[^\n]){12,}?)\3|=(?!=)([^\s"'`$(){}<>;&|,[\]\\]{12,}))/g;
+  /\b([A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD|KEY_BASE))(?:(\s*=(?:\s|\n[+-])*)(\\*["'])((?:(?!\3)[^\n]){12,}?)\3|=(?!=)([^\s"'`$(){}<>;&|,[\]\\]{12,}))/g;
 const SHELL_VALUE = /\$[A-Za-z_{(]/;
 
 /** A line of a settings file: its value goes to the end, whatever signs it has. */
 const SETTING =
-  /^([ \t+-]*(?:\d+[→:|\t] *)?(?:export[ \t]+)?[A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD)(?:=|:[ \t]+))([^\s"'`$({[<=][^\s"'`]{11,})(?=[ \t\r]*$)/gm;
+  /^([ \t+-]*(?:\d+[→:|\t] *)?(?:export[ \t]+)?[A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD|KEY_BASE)(?:=|:[ \t]+))([^\s"'`$({[<=][^\s"'`]{11,})(?=[ \t\r]*$)/gm;
 const CALL = /^[A-Za-z_][\w.]*\(.*\)[,;]?$/;
 const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+[,;)]*$/;
 
@@ -52,10 +52,12 @@ const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+[,;)]*$/;
  * `aws_secret_access_key = …`, `x-api-key: …`, `--password …`. In an ARN a colon stands before the word, too.
  */
 const FIELD =
-  /((?<!:)(?:passw(?:or)?d|secret|token|(?:api|access|auth)[-_]?key)(?:(?:\\*["'])?[ \t]*[:=][ \t]*|(?<=\s--[\w-]{1,40}) +))(?:(\\*["'])([^\s"'\\]{6,})\2|([^\s"'`\\(){}<>[\];,&|]{8,})(?=$|[\s"'\\&]))/gim;
+  /((?<!:)(?:pass(?:w(?:or)?d|(?<![a-z]pass)(?=["']? ?[:=] ?["']))|secret(?:_key_base)?|token|(?:api|access|auth)[-_]?key)(?:(?:\\*["'])?[ \t]*[:=][ \t]*|(?<=\s--[\w-]{1,40}) +))(?:(\\*["'])([^\s"'\\]{6,})\2|([^\s"'`\\(){}<>[\];,&|]{8,})(?=$|[\s"'\\&]))/gim;
 const ADDRESS_OR_COLOUR = /^https?:|^#[\da-f]{3,8}$/i;
 /** The same for a value that is told apart from its name, which may be a question. */
-const SECRET_NAME = /(?:passw(?:or)?d|secret|token|(?:api|access)[-_ ]?key)\W*$/i;
+const SECRET_NAME =
+  /(?:passw(?:or)?d|(?<![a-z])pass|secret(?:_key_base)?|token|(?:api|access|auth)[-_ ]?key)\W*$/i;
+const HEADER_NAME = /^(?:(?:proxy-)?authorization|(?:set-)?cookie)$/i;
 /** Names in programs have digits at their end, if at all. */
 const NAME = /^[A-Za-z_$]+\d{0,3}$/;
 
@@ -92,11 +94,19 @@ export function redactedDeep(value: unknown, depth = 0): unknown {
   if (depth === DEEPEST) return null;
   if (Array.isArray(value)) return value.map((inner) => redactedDeep(inner, depth + 1));
   return Object.fromEntries(
-    Object.entries(value).map(([name, inner]) => {
-      const isSecret = typeof inner === "string" && SECRET_NAME.test(name) && looksSecret(inner);
-      return [name, isSecret ? "[REDACTED_VALUE]" : redactedDeep(inner, depth + 1)];
-    }),
+    Object.entries(value).map(([name, inner]) => [
+      name,
+      typeof inner === "string" ? redactedField(name, inner) : redactedDeep(inner, depth + 1),
+    ]),
   );
+}
+
+function redactedField(name: string, value: string): string {
+  if (SECRET_NAME.test(name) && looksSecret(value)) return "[REDACTED_VALUE]";
+  // The value of a header says only behind its name what it is.
+  return HEADER_NAME.test(name)
+    ? redacted(`${name}: ${value}`).slice(name.length + 2)
+    : redacted(value);
 }
 
 /** Lines of one text, such as a hunk's: a secret may reach over several. */
