@@ -87,6 +87,7 @@ test.each([
   ],
   [`s3.test/a?X-Amz-Signature=${"a1b2".repeat(16)}&b=1`, "s3.test/a?[REDACTED_TOKEN]&b=1"],
   [`"a.test?b=1\\u0026sig=${"a1%2B".repeat(9)}%3D"`, '"a.test?b=1\\u0026[REDACTED_TOKEN]"'],
+  [`ghs_123_eyJhbGciOi.eyJzdWIiOi.${"a1B2".repeat(5)}. Then`, "[REDACTED_TOKEN]. Then"],
   ["ASIAQ3EGQ7T2HNXAMPLE", "[REDACTED_TOKEN]"],
   ["quillmere:team-key:1:kX3-Za9_pQ", "[REDACTED_TOKEN]"],
   ["aws_secret_access_key = wJalrXUtnF/K7MDENG", "aws_secret_access_key = [REDACTED_VALUE]"],
