@@ -1,5 +1,6 @@
 import { knownLocalTeams, localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
@@ -56,7 +57,16 @@ function teamInView(
   const shared = localTeamOf(env, userId);
   if (selected === undefined) return shared;
   if (!selected) return undefined;
-  const listed = knownLocalTeams(env, userId).find(({ orgId }) => orgId === selected);
-  const name = listed?.name ?? (shared?.orgId === selected ? shared.name : selected);
+  const known = [...knownLocalTeams(env, userId), ...(shared ? [shared] : []), ...teamsHere(env)];
+  const name = known.find(({ orgId }) => orgId === selected)?.name ?? selected;
   return { orgId: selected, name };
+}
+
+/** Those with a workspace on this computer, also one that the person has left. */
+function teamsHere(env: Environment): { orgId: string; name: string }[] {
+  try {
+    return readLocalWorkspaces(env).teams;
+  } catch {
+    return [];
+  }
 }
