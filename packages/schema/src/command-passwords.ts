@@ -21,8 +21,8 @@ export const PASSWORD_BEGINNINGS = [
   "valkey-cli ",
 ];
 
-/** What may stand between a program and its password, on several lines too. */
-const ARGUMENTS = String.raw` (?:(?:[^\n;|\\]|\\[^]){0,300}\s)?`;
+/** What may stand between a program and its password, on several lines too. No other command begins in it. */
+const ARGUMENTS = String.raw` (?:(?:[^\n;|&\\\`]|&(?!&)|\\[^]){0,300}\s)?`;
 const QUOTE = String.raw`\\*["']?`;
 /** Between two words of a file, whose next line may begin with its number or the mark of a patch. */
 const GAP = String.raw`(?:\s|\\n)[\s+-]{0,20}(?:\d{1,6}[→:|\t]\s{0,20})?`;
@@ -31,7 +31,7 @@ const BEFORE_PASSWORD = [
   String.raw`\baws configure set${ARGUMENTS}aws_secret_access_key ${QUOTE}`,
   String.raw`\bcurl${ARGUMENTS}(?:-[a-zA-Z]{0,4}u|--user(?=[ =]))[ =]?${QUOTE}[^\s:"'\\]{1,100}:`,
   String.raw`\b(?:mysql|mariadb)[a-z-]{0,20}${ARGUMENTS}-p${QUOTE}`,
-  String.raw`\b(?:mysql|mariadb|mongo|clickhouse)[a-z-]{0,20}${ARGUMENTS}--password[ =](?!-)${QUOTE}`,
+  String.raw`\b(?:mongo|clickhouse)[a-z-]{0,20}${ARGUMENTS}--password (?!-)${QUOTE}`,
   String.raw`\b(?:mongo(?:sh|dump|restore|export|import)|cqlsh)${ARGUMENTS}-p (?!-)${QUOTE}`,
   String.raw`\b(?:redis|valkey)-cli${ARGUMENTS}(?:-a|--pass) ${QUOTE}`,
   String.raw`\bsqlcmd${ARGUMENTS}-P ?(?!-)${QUOTE}`,
