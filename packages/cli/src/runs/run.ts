@@ -263,6 +263,8 @@ export class Run {
       (one, other) => (one.id < other.id ? -1 : 1),
     );
     for (const event of orders) {
+      // The next run hears what people say to one that ends.
+      if (this.#ending) return;
       if (event.type === "quillmere.session.message_posted") await this.#mail.deliver(event);
       else if (event.type === "quillmere.session.doc_attached") {
         // What people said after it must reach the agent all the same.
