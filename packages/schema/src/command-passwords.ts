@@ -41,7 +41,7 @@ const BEFORE_PASSWORD = [
   String.raw`\bsshpass -p ?${QUOTE}`,
   String.raw`\b(?:PASSWORD|IDENTIFIED BY) '`,
   // .npmrc, and Docker's settings: a name and its password in base64
-  String.raw`(?:\b_auth=|"auth\\*":\s*)${QUOTE}(?=[a-z]{0,9}[A-Z\d][A-Za-z\d+/=]{11})`,
+  String.raw`(?:\b_auth=|"auth\\*":\s*)${QUOTE}(?=[A-Za-z+/]{0,40}[\d=])(?=[\w+/=]{12})`,
   // .pgpass, after the name of a host
   String.raw`:5432:[\w*-]{1,60}:[\w*-]{1,60}:`,
   // .netrc

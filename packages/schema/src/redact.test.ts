@@ -159,7 +159,7 @@ test.each([
   "printf 'machine %s login %s password %s' $HOST $NAME $PW",
   "machine a.test login ana password <token>",
   'tool --password=PASSWORD --api-password="$PW"; podman login --password-stdin',
-  'login(_auth=self.auth); { "auth": "authorizationCode" }',
+  'login(_auth=self.auth); { "auth": "AuthorizationCode" }',
   "git clone https://continuous-integration@dev.azure.com/harbor",
   `client-certificate-data: ${btoa("-----BEGIN CERTIFICATE-----\nMIIEvQIBADANBgkq")}`,
   "curl -H 'Cookie: sid=$(cat session-1.txt)' -b cookies-1.txt x.test",
