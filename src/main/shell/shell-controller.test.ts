@@ -252,6 +252,17 @@ test("a workspace without a name gets it once the service answers again", async 
   expect(controller.getState().workspace.name).toBe("Acme");
 });
 
+test("a name that a colleague gave the workspace comes with the list that an open menu reads", async () => {
+  const computer = computerOfAda();
+  const { controller } = computer.start();
+  computer.answers.set("workspace.get", () => ({ name: "Harbor" }));
+  await controller.loadWorkspace();
+  computer.answers.set("workspace.get", () => ({ name: "Docks" }));
+  await controller.refreshHostedWorkspaces();
+  await settled();
+  expect(controller.getState().workspace.name).toBe("Docks");
+});
+
 test("a workspace's name that arrives after a switch is dropped", async () => {
   const computer = computerOfAda();
   const { controller } = computer.start();

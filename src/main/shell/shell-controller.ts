@@ -126,6 +126,8 @@ export class ShellController {
     this.#lastHostedListAt = this.#now();
     try {
       await this.#deps.refreshHostedWorkspaces();
+      // Somebody else may have renamed the one on show.
+      void this.loadWorkspace();
     } catch (error) {
       this.#deps.log(`hosted workspaces: ${messageOf(error)}`);
     }
