@@ -21,6 +21,24 @@ export function firstPlace({ x, y, ...asked }: Asked, workAreas: Rect[]): Rect {
   };
 }
 
+/** Where a dialog goes: over the middle of its window, if all of it can be seen there. */
+export function placeOver(
+  parent: Rect,
+  { width, height }: Pick<Rect, "width" | "height">,
+  workAreas: Rect[],
+): Rect {
+  const x = parent.x + Math.round((parent.width - width) / 2);
+  const y = parent.y + Math.round((parent.height - height) / 2);
+  const isSeen = workAreas.some(
+    (area) =>
+      x >= area.x &&
+      y >= area.y &&
+      x + width <= area.x + area.width &&
+      y + height <= area.y + area.height,
+  );
+  return firstPlace({ width, height, ...(isSeen && { x, y }) }, workAreas);
+}
+
 function outline(areas: Rect[]): { width: number; height: number } {
   const left = Math.min(...areas.map(({ x }) => x));
   const top = Math.min(...areas.map(({ y }) => y));

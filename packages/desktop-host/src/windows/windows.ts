@@ -7,7 +7,7 @@ import type { Bridge } from "../pages/bridge.ts";
 import type { PageSession } from "../pages/page-session.ts";
 import type { Pages } from "../pages/pages.ts";
 import { AppWindow } from "./app-window.ts";
-import { firstPlace } from "./first-place.ts";
+import { firstPlace, placeOver } from "./first-place.ts";
 import type { WindowSystem } from "./window-system.ts";
 
 export interface DesktopWindowsOptions {
@@ -76,16 +76,19 @@ export class DesktopWindows implements Windows {
       body: Buffer.from("<!doctype html>"),
     });
     const url = this.#options.pages.origin + empty.pathname;
+    const placeOf = (size: { width: number; height: number }) =>
+      parent
+        ? placeOver(parent.bounds(), size, this.#workAreas)
+        : firstPlace(size, this.#workAreas);
     const window = this.#make(
       this.#dialogs,
-      { page: "", ...options },
+      { page: "", ...options, ...placeOf(options) },
       { url, draw: prepare, parent },
     );
     window.on("closed", empty.remove);
     return {
       window,
-      resize: (width: number, height: number) =>
-        window.place(firstPlace({ width, height }, this.#workAreas)),
+      resize: (width: number, height: number) => window.place(placeOf({ width, height })),
     };
   }
 
