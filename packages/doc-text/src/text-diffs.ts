@@ -85,7 +85,8 @@ function behindLine(op: TextOp, text: string, caret = text.length): TextOp {
   const { start, come, gone } = stretchOf(op);
   const begun = come.slice(0, Math.max(come.indexOf("\n"), 0));
   const lineEnd = start + begun.length;
-  if (!begun || gone > 0 || lineEnd > caret || !text.startsWith(begun, start)) return op;
+  const isCaretIn = start < caret && caret < lineEnd;
+  if (!begun || gone > 0 || isCaretIn || !text.startsWith(begun, start)) return op;
   return [lineEnd, come.slice(begun.length) + begun];
 }
 

@@ -64,6 +64,21 @@ test.each([
   }
 });
 
+test.each(["--- | ---", "1 | 2", "5 | 6"])(
+  "a row that comes below | %s | takes no cell of it along",
+  (row) => {
+    const withRow = (text: string) =>
+      text.replace(new RegExp(`^.*${row.replaceAll("|", "\\|")}.*$`, "m"), "$&\n|  |  |");
+    const marked = withColumn(TABLE, 3);
+    for (const first of [0, 1]) {
+      const { writers, settle } = openSessions(TABLE);
+      writers[first]?.session.edit(withRow(TABLE), { anchor: 2, head: 2 });
+      writers[1 - first]?.session.edit(marked);
+      expect(settle()).toEqual([withRow(marked), withRow(marked)]);
+    }
+  },
+);
+
 test.each([
   { text: "- [x] one", next: "- [ ] \n- [x] one", marked: "- [ ] one", is: "- [ ] \n- [ ] one" },
   { text: "- [ ] one", next: "- [ ] \n- [ ] one", marked: "- [x] one", is: "- [ ] \n- [x] one" },
