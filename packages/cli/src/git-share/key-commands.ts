@@ -45,15 +45,16 @@ export const listKeys: Command = async (surroundings) => {
 };
 
 function usedKeySentence({ key, status }: { key: string | null; status: string }): string {
+  const which = key === null ? "" : `, ${key},`;
   switch (status) {
     case "none":
       return "This repository uses no team key yet.";
     case "held":
       return `This repository uses ${key}.`;
     case "waiting":
-      return `This repository uses ${key}, which a teammate's computer sends by itself.`;
+      return "The team key of this repository is not here yet. A teammate's computer sends it by itself.";
     default:
-      return `This repository uses ${key}, which is not on this computer. Ask a teammate for it.`;
+      return `The team key of this repository${which} is not on this computer. Ask a teammate for it.`;
   }
 }
 
@@ -64,12 +65,15 @@ async function repositoryKeyState(root: string, env: Environment) {
   const held = known?.key !== undefined;
   const senders = known && !held ? await possibleSenders(root, env) : undefined;
   const missing = senders ? "waiting" : "by_hand";
+  // Anybody who can push can write down the name of a key that is not here, but in the repository's settings.
+  const isNamed = held || known?.name === repositoryKeyName(root);
+  const name = (isNamed && known?.name) || null;
   return {
-    key: known?.name ?? null,
+    key: name,
     held,
     remote,
     status: !known ? "none" : held ? "held" : missing,
-    keyId: known?.name ?? null,
+    keyId: name,
     // Nobody knows who made a key before it is here.
     madeBy: null,
     online: senders?.online ?? null,

@@ -54,7 +54,7 @@ test.concurrent("a key that a teammate made is waited for, with the computers th
 
   await fetchShared({ root: ben.root, env: ben.env });
   const repo = async () => (await ben.ask("memory", "key", "list")).repo;
-  expect(await repo()).toMatchObject({ keyId: "harbor", held: false, status: "by_hand" });
+  expect(await repo()).toMatchObject({ keyId: null, held: false, status: "by_hand" });
   await ben.tell(["team", "use", orgId]);
   await ben.tell(["enable", "--local", "--share", "yes", "--workspace", orgId]);
   await vi.waitFor(async () => {

@@ -21,8 +21,12 @@ export function keyStatusLine(repository: RepositoryKeyState): string {
       return `${name}: the team key is on this Mac.`;
     case "none":
       return `${name}: nobody has shared here yet, so there is no team key. It is made on the first share.`;
-    case "by_hand":
-      return `${name}: its .quillmere/config.toml names team key ${keyId ?? key ?? ""}, which is not on this Mac. A key named there travels by hand: add it below once a teammate hands it to you.`;
+    case "by_hand": {
+      const named = keyId ?? key;
+      return named
+        ? `${name}: its .quillmere/config.toml names team key ${named}, which is not on this Mac. A key named there travels by hand: add it below once a teammate hands it to you.`
+        : `${name}: the team key is not on this Mac. Add it below once a teammate hands it to you.`;
+    }
     case "waiting":
       return `${name}: ${waitingWords(repository)}`;
   }
