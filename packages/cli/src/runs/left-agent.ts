@@ -6,7 +6,7 @@ import { endGroup } from "./agent-process.ts";
 export const AgentMark = z.object({ pid: z.int().positive(), began: z.string() });
 type AgentMark = z.infer<typeof AgentMark>;
 
-/** Nothing on Windows, which does not tell in time whose process it is. */
+/** Nothing on Windows: there Node sees to it that an agent ends with the process that started it. */
 export async function markOf(pid: number | undefined): Promise<AgentMark | undefined> {
   if (pid === undefined || process.platform === "win32") return undefined;
   const began = await startOf(pid, process.platform);

@@ -250,7 +250,7 @@ test.concurrent("a run that is killed takes its agent with it, and what people w
   process.kill(Number(order?.pid), "SIGKILL");
   await session.say("Good morning");
   await session.event("run_ended", { reason: "abandoned" });
-  // Windows does not tell whose process it is.
+  // On Windows no order names the agent: it ends with the process of its run.
   if (process.platform !== "win32") expect(order?.agent && isRunning(order.agent.pid)).toBe(false);
   await session.hears("You said: Good morning");
   await session.stop();
