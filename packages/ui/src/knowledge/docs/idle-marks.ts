@@ -1,11 +1,11 @@
 import { Composition, type TextOp } from "@quillmere/doc-text/text-operations.ts";
 import { insertsIn } from "./own-words.ts";
 
-/** Of a line, as "- [ ] ", the box that an item gets, or what stands on either side of words, as "**". */
-const MARK = /^(?:(?:[-*+>]|\d+\.|#+|\[[ x]\]) )+$|^ \[[ x]\]$|^[*~+`]{1,2}$/;
+/** Of a line, as "- [ ] ", the box that an item gets, or what stands around words, as "**", or around code. */
+const MARK = /^(?:(?:[-*+>]|\d+\.|#+|\[[ x]\]) )+$|^ \[[ x]\]$|^[*~+`]{1,2}$|^\n?```\n?$/;
 
-/** What stands around words or between cells, with a link's address. Blanks alone keep words apart. */
-const WORDLESS = /^ *(?:(?:[|:*~+`[-]|\]\(\S*\)) *)+$/;
+/** A tick, or what stands around words or between cells, with a link's address. Blanks alone keep words apart. */
+const WORDLESS = /^x$|^ *(?:(?:[|:*~+`[-]|\]\(\S*\)) *)+$/;
 
 /**
  * Two people who make a list of the same lines, or tick the same box, each write its marks: "- - one" and "[xx]".

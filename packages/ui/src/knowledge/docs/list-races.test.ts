@@ -31,6 +31,7 @@ test.each([
   { text: "- [x] one", next: "- [ ] one" },
   { text: "one two", next: "# one two" },
   { text: "one two three", next: "one **two** three" },
+  { text: "one\n\ntwo", next: "one\n\n```\ntwo\n```" },
 ])("two who at once make $next of $text write its marks once", ({ text, next }) => {
   const { writers, settle } = openSessions(text);
   for (const { session } of writers) session.edit(next);
@@ -52,6 +53,8 @@ test.each([
     }),
   ),
   { text: "one two", next: "one ", marked: "one **two**", is: "one " },
+  { text: "- [ ] one", next: "- one", marked: "- [x] one", is: "- one" },
+  { text: "- [ ] one", next: "1. one", marked: "- [x] one", is: "1. one" },
   { text: "one two three", next: "one", marked: "one **two** three", is: "one" },
   { text: "one two three", next: "one", marked: "one [two](https://a.example/b) three", is: "one" },
 ])("marks that come into what somebody deletes from $text go with it: $is", (row) => {
