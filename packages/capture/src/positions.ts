@@ -144,7 +144,7 @@ export class Positions {
   ): { session: string; repository: string; hasLeft: boolean; wroteAt: number } | undefined {
     const row = this.#sql(
       `select id, notes ->> 'repository' as repository, notes ->> 'leftAt' as left_at,
-         notes ->> 'wroteAt' as wrote_at from sessions
+         coalesce(notes ->> 'wroteAt', noted_at) as wrote_at from sessions
        where notes ->> 'harness' = ? and notes ->> 'folder' = ? and notes ->> 'root' = id
          and notes ->> 'startedAt' is not null and notes ->> 'isLaunched' is null
        order by notes ->> 'startedAt' desc limit 1`,
@@ -154,8 +154,8 @@ export class Positions {
         session: String(row.id),
         repository: String(row.repository),
         hasLeft: row.left_at !== null,
-        // Earlier versions did not note it.
-        wroteAt: Number(row.wrote_at ?? Number.POSITIVE_INFINITY),
+        // Earlier versions noted only when they read it.
+        wroteAt: Number(row.wrote_at),
       }
     );
   }
