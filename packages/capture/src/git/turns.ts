@@ -165,7 +165,9 @@ export class Turns {
       { span: "turn", from: came, to: this.#options.now(), files: changed.filter(isOwn) },
     ] as const;
     const seen = spans.filter(({ files }) => files.length > 0);
-    return seen.map((changes) => changesDraft(of, { ...trees, ...changes, omittedFiles }));
+    return seen.map((changes, place) =>
+      changesDraft(of, { ...trees, ...changes, omittedFiles: place === 0 ? omittedFiles : 0 }),
+    );
   }
 }
 
