@@ -1,8 +1,8 @@
 import { Composition, type TextOp } from "@quillmere/doc-text/text-operations.ts";
-import { insertsIn } from "./own-words.ts";
+import { insertsIn, LINE_MARK } from "./own-words.ts";
 
-/** Of a line, as "- [ ] ", the box that an item gets, or what stands around words, as "**", or around code. */
-const MARK = /^(?:(?:[-*+>]|\d+\.|#+|\[[ x]\]) )+$|^ \[[ x]\]$|^[*~+`]{1,2}$|^\n?```\n?$/;
+/** The box that an item gets, or what stands around words, as "**", or around code. */
+const MARK = /^ \[[ x]\]$|^[*~+`]{1,2}$|^\n?```\n?$/;
 
 /** A tick, or what stands around words or between cells, with a link's address. Blanks alone keep words apart. */
 const WORDLESS = /^x$|^ *(?:(?:[|:*~+`[-]|\]\(\S*\)) *)+$/;
@@ -37,8 +37,8 @@ function doubles(drawn: TextOp, text: string, mine: TextOp): Marks[] {
   return insertsIn(drawn).flatMap(({ from, at, text: theirs }) => {
     const start = at + theirs.length;
     const isTick = /^\[[ x]\]$/.test(text.slice(from - 1, from + 2));
-    const isDouble = own.get(start) === theirs && (isTick || MARK.test(theirs));
-    return isDouble ? [{ at: start, text: theirs }] : [];
+    const isMark = isTick || MARK.test(theirs) || LINE_MARK.test(theirs);
+    return isMark && own.get(start) === theirs ? [{ at: start, text: theirs }] : [];
   });
 }
 

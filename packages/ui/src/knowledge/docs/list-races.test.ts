@@ -38,6 +38,24 @@ test.each([
   expect(settle()).toEqual([next, next]);
 });
 
+test.each([
+  { text: "one\n\ntwo", nexts: ["one\n\n## two", "one\n\nvery two"], is: "one\n\n## very two" },
+  { text: "one\n\ntwo", nexts: ["one\n\n> two", "one\n\n**two**"], is: "one\n\n> **two**" },
+  { text: "one\n\ntwo", nexts: ["one\n\n- two", "one\n\n\n\ntwo"], is: "one\n\n\n\n- two" },
+  { text: "one two", nexts: ["one very two", "one [two](a)"], is: "one very [two](a)" },
+  { text: "one two", nexts: ["one \n\ntwo", "one **two**"], is: "one \n\n**two**" },
+])("what two put in front of a word at once has its order whoever is first: $is", (row) => {
+  for (const first of [0, 1]) {
+    const { writers, settle } = openSessions(row.text);
+    const texts = first ? row.nexts.toReversed() : row.nexts;
+    for (const [index, { session }] of writers.entries()) {
+      const caret = texts[index]?.indexOf("two") ?? 0;
+      session.edit(texts[index] ?? "", { anchor: caret, head: caret });
+    }
+    expect(settle()).toEqual([row.is, row.is]);
+  }
+});
+
 const TABLE = "| a | b |\n| --- | --- |\n| 1 | 2 |\n| 3 | 4 |\n| 5 | 6 |";
 const withColumn = (text: string, place: number) =>
   text.replaceAll(/^.*$/gm, (row) => {
