@@ -5,7 +5,7 @@ import { insertsIn, LINE_MARK } from "./own-words.ts";
 const MARK = /^ \[[ x]\]$|^[*~+`]{1,2}$|^\n?```\n?$/;
 
 /** A tick, or what stands around words or between cells, with a link's address. Blanks alone keep words apart. */
-const WORDLESS = /^x$|^ *(?:(?:[|:*~+`[-]|\]\(\S*\)) *)+$/;
+const WORDLESS = /^x$|^ *(?:(?:[|:*~+`>[-]|\]\(\S*\)) *)+$/;
 
 /**
  * Two people who make a list of the same lines, or tick the same box, each write its marks: "- - one" and "[xx]".

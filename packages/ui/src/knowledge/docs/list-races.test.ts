@@ -71,6 +71,7 @@ test.each([
     }),
   ),
   { text: "one two", next: "one ", marked: "one **two**", is: "one " },
+  { text: "one\n\ntwo\nthree", next: "one\n\n", marked: "one\n\n> two\n> three", is: "one\n\n" },
   { text: "- [ ] one", next: "- one", marked: "- [x] one", is: "- one" },
   { text: "- [ ] one", next: "1. one", marked: "- [x] one", is: "1. one" },
   { text: "one two three", next: "one", marked: "one **two** three", is: "one" },
