@@ -1,8 +1,8 @@
 import { Composition, type TextOp } from "@quillmere/doc-text/text-operations.ts";
 import { insertsIn, LINE_MARK } from "./own-words.ts";
 
-/** The box that an item gets, or what stands around words, as "**", or around code. */
-const MARK = /^ \[[ x]\]$|^[*~+`]{1,2}$|^\n?```\n?$/;
+/** The box that an item gets, or what stands around words, as "**", or around code, and another bullet. */
+const MARK = /^ \[[ x]\]$|^[*~+`-]{1,2}$|^\n?```\n?$/;
 
 /** A tick, or what stands around words or between cells, with a link's address. Blanks alone keep words apart. */
 const WORDLESS = /^x$|^ *(?:(?:[|:*~+`>[-]|\]\(\S*\)) *)+$/;

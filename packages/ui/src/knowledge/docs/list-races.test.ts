@@ -32,6 +32,7 @@ test.each([
   { text: "one two", next: "# one two" },
   { text: "one two three", next: "one **two** three" },
   { text: "one\n\ntwo", next: "one\n\n```\ntwo\n```" },
+  { text: "one\n\n* two\n* three", next: "- one\n- two\n- three" },
 ])("two who at once make $next of $text write its marks once", ({ text, next }) => {
   const { writers, settle } = openSessions(text);
   for (const { session } of writers) session.edit(next);
