@@ -1,8 +1,8 @@
 import type { GitHubRepositoryMark } from "@quillmere/schema/events/github-connections.ts";
 import type { GitHubRepositoryRow } from "@quillmere/schema/procedures/github.ts";
-import { useState } from "react";
 import { DangerButton, QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { Badge } from "../controls/pill.tsx";
+import { useFormInPlace } from "../keyboard/use-opener.ts";
 import styles from "./github-repository.module.css";
 import { DEFAULT_MEANS, DEMO_MEANS } from "./github-words.ts";
 import { Note } from "./note.tsx";
@@ -27,11 +27,11 @@ export interface GitHubRepositoryProps extends GitHubWrites {
 export function GitHubRepository(props: GitHubRepositoryProps) {
   const { row, now, canMarkDemo, onMark, onRemove, onRestore } = props;
   const { fullName, connected, isDefault, sample, removedByGitHub } = row;
-  const [isAsking, setAsking] = useState(false);
+  const question = useFormInPlace();
   const { isBusy, error, run } = useWrite();
   const remove = async () => {
     const result = await run(() => onRemove(fullName));
-    if (result.ok) setAsking(false);
+    if (result.ok) question.close();
   };
   return (
     <li className={styles.repository}>
@@ -43,7 +43,7 @@ export function GitHubRepository(props: GitHubRepositoryProps) {
           </span>
         )}
       </RepositoryName>
-      {connected && !isAsking && (
+      {connected && !question.isOpen && (
         <>
           <QuietButton
             size="small"
@@ -63,7 +63,7 @@ export function GitHubRepository(props: GitHubRepositoryProps) {
               {sample ? "Not a demo repository" : "Mark as a demo repository"}
             </QuietButton>
           )}
-          <QuietButton size="small" onClick={() => setAsking(true)}>
+          <QuietButton ref={question.opener} size="small" onClick={question.open}>
             Remove
           </QuietButton>
         </>
@@ -77,7 +77,7 @@ export function GitHubRepository(props: GitHubRepositoryProps) {
           Put back
         </SecondaryButton>
       )}
-      {isAsking && (
+      {question.isOpen && (
         <div className={styles.question}>
           <p>
             Remove {fullName}? New sessions on it are refused right away. A session already working
@@ -87,7 +87,7 @@ export function GitHubRepository(props: GitHubRepositoryProps) {
           <DangerButton size="small" disabled={isBusy} onClick={() => void remove()}>
             Remove
           </DangerButton>
-          <SecondaryButton size="small" onClick={() => setAsking(false)}>
+          <SecondaryButton autoFocus size="small" onClick={question.close}>
             Cancel
           </SecondaryButton>
         </div>

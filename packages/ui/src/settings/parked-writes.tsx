@@ -3,6 +3,7 @@ import { plural } from "@quillmere/schema/words.ts";
 import { useState } from "react";
 import { PrimaryButton, QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { outcomeOf } from "../errors/outcome.ts";
+import { useFormInPlace } from "../keyboard/use-opener.ts";
 import { SettingsRow, SettingsRows, SettingsSectionBlock } from "./settings-rows.tsx";
 
 type Choice = "send" | "discard";
@@ -38,7 +39,8 @@ interface ParkedRowProps extends Omit<ParkedWritesProps, "groups"> {
 
 function ParkedRow({ group, me = "you", onSendAsMe, onDiscard }: ParkedRowProps) {
   const { owner, count } = group;
-  const [asking, setAsking] = useState<Choice>();
+  const question = useFormInPlace();
+  const [choice, setChoice] = useState<Choice>("send");
   const [isKept, setKept] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
@@ -50,7 +52,11 @@ function ParkedRow({ group, me = "you", onSendAsMe, onDiscard }: ParkedRowProps)
   };
   const kept = `Kept for ${who}. They are sent when ${who} signs in here.`;
   const choices = "Keep them for that account, send them as you, or discard them.";
-  const carryOut = async (choice: Choice) => {
+  const ask = (asked: Choice) => {
+    setChoice(asked);
+    question.open();
+  };
+  const carryOut = async () => {
     const act = choice === "send" ? onSendAsMe : onDiscard;
     setBusy(true);
     setError(undefined);
@@ -59,20 +65,21 @@ function ParkedRow({ group, me = "you", onSendAsMe, onDiscard }: ParkedRowProps)
       return { ok: true };
     }, "That did not work. Try again.");
     setBusy(false);
-    setAsking(undefined);
+    question.close();
     if (!result.ok) setError(result.message);
   };
   return (
     <SettingsRow
       title={`${plural(count, "write is", "writes are")} waiting for ${who} to sign in on this Mac.`}
-      detail={error ?? (asking ? questions[asking] : isKept ? kept : choices)}
+      detail={error ?? (question.isOpen ? questions[choice] : isKept ? kept : choices)}
     >
-      {asking ? (
+      {question.isOpen ? (
         <>
-          <PrimaryButton disabled={isBusy} onClick={() => void carryOut(asking)}>
-            {asking === "send" ? "Send as me" : "Discard"}
+          <PrimaryButton disabled={isBusy} onClick={() => void carryOut()}>
+            {choice === "send" ? "Send as me" : "Discard"}
           </PrimaryButton>
-          <SecondaryButton disabled={isBusy} onClick={() => setAsking(undefined)}>
+          {/* Not the button that else stands here, which would keep the focus. */}
+          <SecondaryButton key="cancel" autoFocus disabled={isBusy} onClick={question.close}>
             Cancel
           </SecondaryButton>
         </>
@@ -81,8 +88,18 @@ function ParkedRow({ group, me = "you", onSendAsMe, onDiscard }: ParkedRowProps)
           {!isKept && (
             <SecondaryButton onClick={() => setKept(true)}>Keep for {who}</SecondaryButton>
           )}
-          <SecondaryButton onClick={() => setAsking("send")}>Send as me</SecondaryButton>
-          <QuietButton onClick={() => setAsking("discard")}>Discard</QuietButton>
+          <SecondaryButton
+            ref={choice === "send" ? question.opener : undefined}
+            onClick={() => ask("send")}
+          >
+            Send as me
+          </SecondaryButton>
+          <QuietButton
+            ref={choice === "discard" ? question.opener : undefined}
+            onClick={() => ask("discard")}
+          >
+            Discard
+          </QuietButton>
         </>
       )}
     </SettingsRow>

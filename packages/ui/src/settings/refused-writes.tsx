@@ -3,6 +3,7 @@ import { plural } from "@quillmere/schema/words.ts";
 import { useState } from "react";
 import { DangerButton, QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { outcomeOf } from "../errors/outcome.ts";
+import { useFormInPlace } from "../keyboard/use-opener.ts";
 import { SettingsRow, SettingsRows, SettingsSectionBlock } from "./settings-rows.tsx";
 
 export interface RefusedWritesSectionProps {
@@ -16,7 +17,7 @@ export interface RefusedWritesSectionProps {
 /** Writes that the service did not take. They wait here for the person's word. */
 export function RefusedWritesSection(props: RefusedWritesSectionProps) {
   const { refused, onRetry, onDiscard } = props;
-  const [isAsking, setAsking] = useState(false);
+  const discarding = useFormInPlace();
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
   if (!refused) return null;
@@ -29,7 +30,7 @@ export function RefusedWritesSection(props: RefusedWritesSectionProps) {
       return { ok: true };
     }, "That did not work. Try again.");
     setBusy(false);
-    setAsking(false);
+    discarding.close();
     if (!result.ok) setError(result.message);
   };
   const question = `Discard ${count === 1 ? "it" : `all ${count}`}? Your workspace will not get them.`;
@@ -41,14 +42,14 @@ export function RefusedWritesSection(props: RefusedWritesSectionProps) {
       <SettingsRows>
         <SettingsRow
           title={`${plural(count, "write was", "writes were")} refused.`}
-          detail={error ?? (isAsking ? question : reasons.join(" "))}
+          detail={error ?? (discarding.isOpen ? question : reasons.join(" "))}
         >
-          {isAsking ? (
+          {discarding.isOpen ? (
             <>
               <DangerButton disabled={isBusy} onClick={() => void run(onDiscard)}>
                 Discard
               </DangerButton>
-              <SecondaryButton disabled={isBusy} onClick={() => setAsking(false)}>
+              <SecondaryButton autoFocus disabled={isBusy} onClick={discarding.close}>
                 Cancel
               </SecondaryButton>
             </>
@@ -57,7 +58,7 @@ export function RefusedWritesSection(props: RefusedWritesSectionProps) {
               <SecondaryButton disabled={isBusy} onClick={() => void run(onRetry)}>
                 Send again
               </SecondaryButton>
-              <QuietButton disabled={isBusy} onClick={() => setAsking(true)}>
+              <QuietButton ref={discarding.opener} disabled={isBusy} onClick={discarding.open}>
                 Discard
               </QuietButton>
             </>

@@ -10,6 +10,7 @@ import { DangerButton, QuietButton, SecondaryButton } from "../controls/button.t
 import { SecondaryLink } from "../controls/button-link.tsx";
 import { InlineCode } from "../controls/inline-code.tsx";
 import { Pill } from "../controls/pill.tsx";
+import { useFormInPlace } from "../keyboard/use-opener.ts";
 import { type Fact, Facts } from "../screen/facts.tsx";
 import styles from "./integrations.module.css";
 import { Note } from "./note.tsx";
@@ -38,7 +39,7 @@ export interface ConnectedTrackerProps extends TrackerWrites {
 export function ConnectedTracker(props: ConnectedTrackerProps) {
   const { entry, connection, status, onResync, onDisconnect, onOpenWeb } = props;
   const { id, displayName, oauth } = entry;
-  const [isAsking, setAsking] = useState(false);
+  const question = useFormInPlace();
   const [error, setError] = useState<string>();
   const run = async (write: () => Promise<SettingsResult>) => {
     setError(undefined);
@@ -101,7 +102,7 @@ export function ConnectedTracker(props: ConnectedTrackerProps) {
         </div>
       )}
       <footer className={styles.foot}>
-        {isAsking ? (
+        {question.isOpen ? (
           <>
             <p className={styles.ask}>
               {isOauth
@@ -111,16 +112,16 @@ export function ConnectedTracker(props: ConnectedTrackerProps) {
             </p>
             <DangerButton
               size="small"
-              onClick={() => void run(() => onDisconnect(id)).then(() => setAsking(false))}
+              onClick={() => void run(() => onDisconnect(id)).then(question.close)}
             >
               Disconnect
             </DangerButton>
-            <SecondaryButton size="small" onClick={() => setAsking(false)}>
+            <SecondaryButton autoFocus size="small" onClick={question.close}>
               Cancel
             </SecondaryButton>
           </>
         ) : (
-          <QuietButton size="small" onClick={() => setAsking(true)}>
+          <QuietButton ref={question.opener} size="small" onClick={question.open}>
             Disconnect {displayName}
           </QuietButton>
         )}

@@ -3,6 +3,7 @@ import { Folder } from "lucide-react";
 import { useState } from "react";
 import { QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { type Outcome, outcomeOf } from "../errors/outcome.ts";
+import { useFormInPlace } from "../keyboard/use-opener.ts";
 import { SettingsRow, SettingsSwitch } from "../settings/settings-rows.tsx";
 import type { RepositorySetup } from "./inputs.ts";
 
@@ -19,7 +20,7 @@ export interface EnabledRepositoryRowProps {
 export function EnabledRepositoryRow(props: EnabledRepositoryRowProps) {
   const { repository, onRemove, onShare, onChanged } = props;
   const { path, name, isShared, isMissing } = repository;
-  const [isAsking, setAsking] = useState(false);
+  const removal = useFormInPlace();
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
   const change = async (write: () => Promise<Outcome>) => {
@@ -29,7 +30,7 @@ export function EnabledRepositoryRow(props: EnabledRepositoryRowProps) {
     if (result.ok) await onChanged();
     else setError(result.message);
     setBusy(false);
-    setAsking(false);
+    removal.close();
   };
   const asksToShare = onShare !== undefined && isShared !== undefined;
   const shared = isShared ? "Shared with your team" : "Not shared";
@@ -38,9 +39,12 @@ export function EnabledRepositoryRow(props: EnabledRepositoryRowProps) {
   const asks =
     "New sessions here stop being saved. What is saved stays, and other repositories keep going.";
   return (
-    <SettingsRow title={repository.repository ?? name} detail={error ?? (isAsking ? asks : where)}>
+    <SettingsRow
+      title={repository.repository ?? name}
+      detail={error ?? (removal.isOpen ? asks : where)}
+    >
       {!onRemove && <Folder size={14} />}
-      {asksToShare && !isAsking && (
+      {asksToShare && !removal.isOpen && (
         <SettingsSwitch
           label={`Share ${name} with your team`}
           on={isShared}
@@ -48,14 +52,14 @@ export function EnabledRepositoryRow(props: EnabledRepositoryRowProps) {
           onChange={(isOn) => void change(() => onShare(path, isOn))}
         />
       )}
-      {onRemove && !isAsking && (
-        <QuietButton aria-label={`Remove ${name}`} onClick={() => setAsking(true)}>
+      {onRemove && !removal.isOpen && (
+        <QuietButton ref={removal.opener} aria-label={`Remove ${name}`} onClick={removal.open}>
           Remove
         </QuietButton>
       )}
-      {isAsking && onRemove && (
+      {removal.isOpen && onRemove && (
         <>
-          <QuietButton disabled={isBusy} onClick={() => setAsking(false)}>
+          <QuietButton autoFocus disabled={isBusy} onClick={removal.close}>
             Keep
           </QuietButton>
           <SecondaryButton disabled={isBusy} onClick={() => void change(() => onRemove(path))}>
