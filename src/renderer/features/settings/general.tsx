@@ -5,16 +5,21 @@ import {
   SettingsSectionBlock,
   SettingsSwitch,
 } from "@quillmere/ui/settings/settings-rows.tsx";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import {
   loadNotificationPrefs,
   NOTIFICATION_PREFS,
   saveNotificationPref,
 } from "../../notifications/notification-prefs.ts";
 
-/** What the person is told about. It is kept in this window, on every backend. */
+/** What the person is told about. It is kept for all windows, on every backend. */
 export function General() {
   const [prefs, setPrefs] = useState(() => loadNotificationPrefs(keptStorage));
+  useEffect(() => {
+    const followOtherWindows = () => setPrefs(loadNotificationPrefs(keptStorage));
+    window.addEventListener("storage", followOtherWindows);
+    return () => window.removeEventListener("storage", followOtherWindows);
+  }, []);
   return (
     <SettingsSectionBlock
       title="Notifications"

@@ -5,6 +5,7 @@ import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import type { CallResult } from "../../../shared/channels.ts";
 import type { ShellState } from "../../../shared/shell-state.ts";
 import { ada, harbour, localState } from "../../lib/test-state.ts";
+import { saveNotificationPref } from "../../notifications/notification-prefs.ts";
 import { App } from "../../shell/app.tsx";
 import { emptyScreens } from "../../shell/test-screens.tsx";
 import { type BridgeMembers, TestBridge, testState } from "../../test-bridge.ts";
@@ -70,6 +71,15 @@ test.each<[Partial<ShellState>, string]>([
 ])("%j can open %s", (state, sections) => {
   const labels = settingsNav(testState(state)).map(({ label }) => label);
   expect(labels.join(", ")).toBe(sections);
+});
+
+test("a notification that another window turns on is on here, too", () => {
+  openSettings("General");
+  const sound = screen.getByRole("switch", { name: "Play a sound" });
+  expect(sound.getAttribute("aria-checked")).toBe("false");
+  saveNotificationPref(localStorage, "sound", true);
+  act(() => void window.dispatchEvent(new StorageEvent("storage")));
+  expect(sound.getAttribute("aria-checked")).toBe("true");
 });
 
 test("a section that comes back shows what it knew, and reads nothing", async () => {
