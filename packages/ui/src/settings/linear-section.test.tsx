@@ -36,3 +36,19 @@ test("a pasted key connects Linear, and one that is refused stays to be mended",
   expect(keys).toEqual(["wrong", "right"]);
   expect(await screen.findByText("Not connected.")).toBeTruthy();
 });
+
+test("an answer comes into view, and what stands there from the start moves nothing", async () => {
+  const shown: (string | null)[] = [];
+  Element.prototype.scrollIntoView = function (this: Element) {
+    shown.push(this.textContent);
+  };
+  const refuse = async () => ({ ok: false, message: "Linear could not be reached." }) as const;
+  const stale = { ...away, connected: true, needsReconnect: true };
+  render(<LinearSection status={stale} onConnect={refuse} onDisconnect={refuse} />);
+  expect(screen.getByRole("alert").textContent).toBe("Linear refused this key. Paste a new one.");
+  const disconnect = screen.getByRole("button", { name: "Disconnect" });
+  disconnect.focus();
+  fireEvent.click(disconnect);
+  await screen.findByText("Linear could not be reached.");
+  expect(shown).toEqual(["Linear could not be reached."]);
+});

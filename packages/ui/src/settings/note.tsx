@@ -8,7 +8,18 @@ export interface NoteProps {
 
 /** What came of a write, beside the control that sent it. */
 export const Note = ({ tone, children }: NoteProps) => (
-  <span role={tone === "fail" ? "alert" : "status"} className={styles.note} data-tone={tone}>
+  <span
+    ref={showAnswer}
+    role={tone === "fail" ? "alert" : "status"}
+    className={styles.note}
+    data-tone={tone}
+  >
     {children}
   </span>
 );
+
+/** A control at the window's lower edge has its answer below it. What a page begins with moves nothing. */
+function showAnswer(note: HTMLElement | null): void {
+  const isAnswer = note?.closest("section")?.contains(document.activeElement);
+  if (isAnswer) note?.scrollIntoView?.({ block: "nearest" });
+}
