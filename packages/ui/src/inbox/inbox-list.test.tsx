@@ -200,6 +200,20 @@ test("keys in a text are letters, and Escape leads back to the row", async () =>
   expect(titles()).toEqual(["one", "two"]);
 });
 
+test("the open row stays while somebody answers it, though the backend leaves it out", async () => {
+  const { answer } = open([mention("one"), mention("two", 1)]);
+  await press("r");
+  const field = screen.getByRole("textbox");
+  fireEvent.change(field, { target: { value: "Half a sen" } });
+  await act(async () => answer([mention("two", 1)]));
+  expect(document.activeElement).toBe(field);
+  expect(screen.getByDisplayValue("Half a sen")).toBe(field);
+  await press("Escape");
+  await press("j");
+  await act(async () => answer([mention("two", 1)]));
+  expect(titles()).toEqual(["two"]);
+});
+
 test("a reply that is refused once its row is left is told all the same, and kept", async () => {
   const { promise, reject } = Promise.withResolvers<void>();
   open([mention("one"), mention("two", 1)], "inbox", {

@@ -38,13 +38,13 @@ export function useInboxBox(
   writes: InboxWrites,
   now: () => number = Date.now,
 ) {
-  const { rows, changes } = useInboxRows(answer, box);
   const visit = useVisit();
   const [state, setState] = useState<BoxState>(() => ({
     ...opened(box),
     selectedKey: visit.focusedId,
   }));
   if (state.box !== box) setState(opened(box));
+  const { rows, changes } = useInboxRows(answer, box, state.selectedKey);
   // A refusal may come when another box is open: it is told there.
   const update = useCallback(
     (changed: Partial<BoxState>) => setState((before) => ({ ...before, ...changed })),

@@ -17,12 +17,14 @@ interface Listed {
 }
 
 /**
- * The rows of a box with what was changed here. In the Unread box a row stays until another box is
- * opened, though later answers leave it out: else it would vanish under the eyes of its reader.
+ * The rows of a box with what was changed here. The open row stays until its reader goes on, though
+ * later answers leave it out: else it would vanish under their eyes, and take a half-written reply
+ * along. In the Unread box every row stays until another box is opened.
  */
 export function useInboxRows(
   answer: readonly InboxRow[],
   box: InboxBox,
+  openKey: string | undefined,
 ): { rows: readonly InboxRow[]; changes: LocalChanges<Marks> } {
   const [listed, setListed] = useState<Listed>({ box, answer, rows: answer });
   const known = useMemo(() => listed.rows.map(marksOf), [listed.rows]);
@@ -30,12 +32,9 @@ export function useInboxRows(
   const rows = useMemo(() => withMarks(listed.rows, marks), [listed.rows, marks]);
 
   if (listed.answer !== answer || listed.box !== box) {
-    const isSameBox = listed.box === box && box === "unread";
-    setListed({
-      box,
-      answer,
-      rows: isSameBox ? [...answer, ...leftOut(listed.rows, answer)] : answer,
-    });
+    const before = listed.box === box ? listed.rows : [];
+    const staying = before.filter(({ key }) => box === "unread" || key === openKey);
+    setListed({ box, answer, rows: [...answer, ...leftOut(staying, answer)] });
   }
   return { rows, changes };
 }
