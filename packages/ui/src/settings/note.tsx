@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { showWhole } from "../screen/show-whole.ts";
 import styles from "./settings-form.module.css";
 
 export interface NoteProps {
@@ -21,5 +22,5 @@ export const Note = ({ tone, children }: NoteProps) => (
 /** A control at the window's lower edge has its answer below it. What a page begins with moves nothing. */
 function showAnswer(note: HTMLElement | null): void {
   const isAnswer = note?.closest("section")?.contains(document.activeElement);
-  if (isAnswer) note?.scrollIntoView?.({ block: "nearest" });
+  if (isAnswer) showWhole(note);
 }
