@@ -102,7 +102,7 @@ export function Fields() {
       <Row>
         <CheckBox label="Off" />
         <CheckBox label="On" defaultChecked />
-        <CheckBox label="Cannot change" disabled />
+        <CheckBox label="Cannot change" checked={false} disabled />
         <RadioButton label="Off" name="kit" />
         <RadioButton label="On" name="kit" defaultChecked />
         <KeyCap combo="mod+k" />

@@ -11,14 +11,18 @@ export interface TickProps extends Omit<ComponentProps<"input">, "type" | "onCha
 export const CheckBox = (props: TickProps) => <Tick type="checkbox" {...props} />;
 export const RadioButton = (props: TickProps) => <Tick type="radio" {...props} />;
 
-function Tick({ label, onChange, testId, ...rest }: TickProps & { type: "checkbox" | "radio" }) {
+/** Like a button, it keeps the focus it has when it gets disabled. */
+function Tick(props: TickProps & { type: "checkbox" | "radio" }) {
+  const { label, onChange, testId, disabled, ...rest } = props;
   return (
     <input
       className={styles.tick}
       aria-label={label}
       data-testid={testId}
-      onChange={(event) => onChange?.(event.target.checked)}
       {...rest}
+      aria-disabled={disabled || undefined}
+      tabIndex={disabled ? -1 : rest.tabIndex}
+      onChange={({ target }) => !disabled && onChange?.(target.checked)}
     />
   );
 }

@@ -34,10 +34,23 @@ function openChecklist(
 test("a repository saves to at least one workspace", async () => {
   const { onTick, box } = openChecklist({ localMembers: ["personal"] });
   expect(screen.getByText("Saves to Personal.")).toBeTruthy();
-  expect(box("Personal").disabled).toBe(true);
+  await act(async () => void fireEvent.click(box("Personal")));
+  expect(box("Personal").checked).toBe(true);
+  expect(onTick).not.toHaveBeenCalled();
   await act(async () => void fireEvent.click(box("Tide watchers")));
   expect(onTick).toHaveBeenCalledWith("/src/harbor", "tides", true);
   expect(screen.getByText("Kept.")).toBeTruthy();
+});
+
+test("a box can hold the focus while its change is saved", () => {
+  const { box } = openChecklist(
+    { localMembers: ["personal"] },
+    { onTick: () => new Promise(() => {}) },
+  );
+  fireEvent.click(box("Tide watchers"));
+  expect(screen.getByText("saving")).toBeTruthy();
+  box("Tide watchers").focus();
+  expect(document.activeElement).toBe(box("Tide watchers"));
 });
 
 test("with two workspaces either can go, and a refusal shows its reason", async () => {
