@@ -17,6 +17,7 @@ import { useIssueWrites } from "../../issues/issue-writes.ts";
 import { desktopLinkFor } from "../../lib/open-entries.ts";
 import { useApi, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
 import styles from "./issue-screen.module.css";
+import { LeftWords } from "./left-words.tsx";
 import { type IssueScreenData, useIssueScreenData } from "./use-issue-screen-data.ts";
 
 /** An issue, and the name by which its page was asked for: its id or a reference. */
@@ -75,6 +76,7 @@ function IssueOf({ id, known, event, onFound }: IssueOfProps) {
       {!issue.data && (
         <ScreenHeader place="issues" title="Issues" onTitle={() => navigate({ kind: "issues" })} />
       )}
+      {isGone && <LeftWords entityId={id} />}
       <ScreenData
         from={issue}
         testId="issue"
