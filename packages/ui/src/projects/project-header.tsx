@@ -28,6 +28,8 @@ export function ProjectHeader({ project, readProject, principals }: ProjectHeade
   const { write, refresh } = useObjectHost();
   const editing = useFormInPlace();
   const [error, setError] = useState<string>();
+  /** The description that the person knows: only that may be replaced without a word. */
+  const [known, setKnown] = useState("");
 
   const archive = async () => {
     setError(undefined);
@@ -38,6 +40,11 @@ export function ProjectHeader({ project, readProject, principals }: ProjectHeade
   const shown = submissionOf(project);
   const save = async (filled: ProjectSubmission) => {
     const latest = await readProject().then(submissionOf, () => shown);
+    const isRewritten = ![shown.description, latest.description].includes(filled.description);
+    if (isRewritten && latest.description !== known) {
+      setKnown(latest.description);
+      return `Somebody else changed the description meanwhile. Save again to put yours in place of: ${latest.description || "nothing"}`;
+    }
     const { hue: chosen, ...rest } = withChanges(latest, { from: shown, to: filled });
     const input = { entityId, ...rest, ...(chosen !== null && { hue: chosen }) };
     const written = await write("projects.update", input);
@@ -60,7 +67,13 @@ export function ProjectHeader({ project, readProject, principals }: ProjectHeade
         onArchive={editing.isOpen ? undefined : () => void archive()}
       >
         {!editing.isOpen && (
-          <QuietButton ref={editing.opener} onClick={editing.open}>
+          <QuietButton
+            ref={editing.opener}
+            onClick={() => {
+              setKnown(shown.description);
+              editing.open();
+            }}
+          >
             <Pencil size={14} />
             Edit
           </QuietButton>
