@@ -5,6 +5,7 @@ import { LiveRead } from "../live/live-read.ts";
 import { slowerAtRest } from "../live/rest.ts";
 import { type Roster, rosterOf } from "./inbox-model.ts";
 import { diffInbox, type InboxNotice } from "./inbox-notices.ts";
+import { announceInboxSeen } from "./inbox-seen.ts";
 
 const FOCUSED_MS = 30_000;
 const BLURRED_MS = 60_000;
@@ -52,6 +53,9 @@ export class InboxWatcher {
     // Somebody may have joined since: their mention counts like any other.
     const isKnown = ({ actorPrincipalId: id }: InboxRow) => !id || this.#roster.has(id);
     const fresh = rows.filter(({ key }) => !this.#seen?.has(key));
+    const isBack = this.#read.getSnapshot().failures > 0;
+    // Counts wait a minute, and longer after an outage: they would say less than the notice does.
+    if (isBack || (this.#seen && fresh.length > 0)) announceInboxSeen();
     if (!fresh.every(isKnown)) this.#roster = rosterOf(await readPrincipals());
     this.#me ??= readMe().catch(() => undefined);
     const meId = await this.#me;
