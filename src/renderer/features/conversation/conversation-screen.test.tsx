@@ -313,7 +313,7 @@ test("what a reader writes goes to the room, and a permission shows them no butt
   );
 });
 
-test("who is shut out of an open session sees what opening it anew shows", async () => {
+test("who is shut out of an open session sees what opening it anew shows, and their own words", async () => {
   const text = "The key lies under the mat.";
   const said = { eventId: "e", occurredAt: new Date().toISOString(), role: "assistant", text };
   const page = { messages: [said], cursor: "1", reach: { live: true } };
@@ -326,9 +326,12 @@ test("who is shut out of an open session sees what opening it anew shows", async
     "terminal.tail": unlessShutOut({ messages: [], cursor: "1", reach: { live: true } }),
   });
   await screen.findByText(text);
+  const written = "Half a thought";
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: written } });
   isShutOut = true;
   const told = "This session is no longer available to you.";
   expect(await screen.findByText(told, {}, { timeout: 3_000 })).toBeTruthy();
   expect(screen.queryByText(text)).toBeNull();
   expect(screen.queryByText(head.title)).toBeNull();
+  expect(screen.getByText(written)).toBeTruthy();
 });

@@ -1,4 +1,5 @@
 import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
+import { LeftWords } from "@quillmere/ui/composer/left-words.tsx";
 import { isRefusal } from "@quillmere/ui/conversation/fold/source.ts";
 import { hurdleOf, isShutOut } from "@quillmere/ui/errors/failure.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
@@ -40,5 +41,10 @@ export default function ConversationScreen() {
   const { error, failures } = head.reading;
   const isShown = error && (isRefusal(error) || failures > QUIET_FAILURES);
   const line = isShown ? steerError(error, "open") : "Opening the session";
-  return <OpeningLine>{hurdleOf(error) ?? line}</OpeningLine>;
+  return (
+    <>
+      {isShutOut(error) && <LeftWords id={id} />}
+      <OpeningLine>{hurdleOf(error) ?? line}</OpeningLine>
+    </>
+  );
 }

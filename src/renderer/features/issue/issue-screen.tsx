@@ -1,4 +1,5 @@
 import type { IssueDetail } from "@quillmere/schema/procedures/issues.ts";
+import { LeftWords } from "@quillmere/ui/composer/left-words.tsx";
 import { countLabel } from "@quillmere/ui/format/text.ts";
 import { CommentBox, CommentList } from "@quillmere/ui/issue/issue-comments.tsx";
 import { IssueDocs } from "@quillmere/ui/issue/issue-docs.tsx";
@@ -17,7 +18,6 @@ import { useIssueWrites } from "../../issues/issue-writes.ts";
 import { desktopLinkFor } from "../../lib/open-entries.ts";
 import { useApi, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
 import styles from "./issue-screen.module.css";
-import { LeftWords } from "./left-words.tsx";
 import { type IssueScreenData, useIssueScreenData } from "./use-issue-screen-data.ts";
 
 /** An issue, and the name by which its page was asked for: its id or a reference. */
@@ -76,7 +76,7 @@ function IssueOf({ id, known, event, onFound }: IssueOfProps) {
       {!issue.data && (
         <ScreenHeader place="issues" title="Issues" onTitle={() => navigate({ kind: "issues" })} />
       )}
-      {isGone && <LeftWords entityId={id} />}
+      {isGone && <LeftWords id={id} />}
       <ScreenData
         from={issue}
         testId="issue"

@@ -1,15 +1,21 @@
-import { draftKeys, readDraft } from "@quillmere/ui/composer/drafts.ts";
 import { useEffect, useState } from "react";
+import { draftKeys, readDraft } from "./drafts.ts";
 import styles from "./left-words.module.css";
 
-/** What was half written on the page of an issue that is gone: only here can it still be copied. */
-export function LeftWords({ entityId, now = Date.now }: { entityId: string; now?: () => number }) {
+export interface LeftWordsProps {
+  /** What was written about, as the keys of its drafts name it. */
+  id: string;
+  now?: () => number;
+}
+
+/** What was half written on the page of something that is gone: only here can it still be copied. */
+export function LeftWords({ id, now = Date.now }: LeftWordsProps) {
   const [texts, setTexts] = useState<string[]>([]);
   // Not sooner: the fields write down their last words as they go.
   useEffect(() => {
-    const keys = draftKeys("issue-").filter((key) => key.endsWith(`:${entityId}`));
+    const keys = draftKeys("").filter((key) => key.includes(`:${id}`));
     setTexts(keys.map((key) => readDraft(key, now())).filter((text) => text !== ""));
-  }, [entityId, now]);
+  }, [id, now]);
   if (texts.length === 0) return null;
   return (
     <section className={styles.left} aria-label="What you were writing">
