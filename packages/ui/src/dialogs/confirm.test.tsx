@@ -3,6 +3,7 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, expect, test } from "vitest";
 import { TextField } from "../controls/field.tsx";
+import { CheckBox } from "../controls/tick.tsx";
 import { ConfirmDialog } from "./confirm.tsx";
 import { Dialog } from "./dialog.tsx";
 
@@ -132,4 +133,14 @@ test("the focus goes back to where it was before the dialog that led to this one
   await new Promise((done) => setTimeout(done, 10));
   press("Escape");
   await expect.poll(() => document.activeElement).toBe(button("Search"));
+});
+
+test("a dialog begins at the first field that can be changed", () => {
+  render(
+    <Dialog title="Save to" width={400} onClose={() => {}}>
+      <CheckBox label="Personal" checked disabled />
+      <CheckBox label="Tide watchers" checked={false} />
+    </Dialog>,
+  );
+  expect(document.activeElement).toBe(screen.getByRole("checkbox", { name: "Tide watchers" }));
 });

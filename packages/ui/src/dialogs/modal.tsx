@@ -79,7 +79,7 @@ export function Modal(props: ModalProps) {
 
 /** Where a dialog begins: at its first field, else its first button, else the text that scrolls. */
 const BEGINNINGS = [
-  "input:enabled, textarea:enabled, select:enabled",
+  ":is(input, textarea, select):enabled:not([aria-disabled='true'])",
   "button, a[href]",
   "[tabindex='0']",
 ];
