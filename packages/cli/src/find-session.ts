@@ -6,6 +6,7 @@ import type { LocalCalls } from "./local-calls.ts";
 
 /** The shortest beginning of an id that is looked for has 6 characters. */
 const SESSION_NAME = /^[0-9a-f-]{6,36}$/i;
+const TOO_SHORT = /^[0-9a-f-]{1,5}$/i;
 
 /** Whether a text can be a session's id, or the beginning of one. */
 export function isSessionName(text: string): boolean {
@@ -35,5 +36,8 @@ export async function findSession(
 }
 
 export function unknownSession(name: string): Error {
+  if (TOO_SHORT.test(name)) {
+    return new Error(`"${name}" is too short: give at least 6 characters of the session's id.`);
+  }
   return new Error(`The session "${name}" could not be found on this computer.`);
 }

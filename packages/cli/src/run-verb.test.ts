@@ -45,12 +45,21 @@ test.concurrent.each<Ending>([
   { args: ["issue"], stderr: "quillmere issue needs one word more. Run quillmere help issue." },
   { args: ["memory", "key", "ad"], stderr: /^quillmere memory key does not know "ad"\. / },
   { args: ["fork", "tides"], stderr: 'The session "tides" could not be found on this computer.' },
+  { args: ["fork", "1b2c"], stderr: /^"1b2c" is too short: give at least 6 characters/ },
   { args: ["why", "#1", "--open", "1", "--fork", "1"], stderr: /^Choose either / },
   { args: ["whi"], stderr: "Unknown command whi. Run quillmere help." },
   { args: ["enable", "--shar"], stderr: "Unknown option --shar. Run quillmere help enable." },
   { args: ["import"], stderr: /^No repository is saved on this computer\./ },
   { args: ["workspaces", "add", "personal"], stderr: / are not saved on this computer\./ },
   { args: ["runtime", "approve", "sam", "--harness", "x", "--mode", "y"], stderr: /owner\/name/ },
+  {
+    args: ["runtime", "approve", "sam/tides", "--harness", "codex", "--mode", "default"],
+    stderr: "That agent has no such mode. Choose workspace-write or read-only.",
+  },
+  {
+    args: ["runtime", "approve", "sam/tides", "--harness", "codx", "--mode", "default"],
+    stderr: /^There is no agent "codx"\. Choose claude-code, /,
+  },
   { args: ["login", "--api", "nowhere"], stderr: /^"nowhere" is not the address of a service\./ },
 ])("quillmere $args ends with one sentence", endsWithOneSentence);
 

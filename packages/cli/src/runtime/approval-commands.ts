@@ -1,9 +1,12 @@
 import { RepositoryName } from "@quillmere/schema/events/runtimes.ts";
+import { HARNESS_NAMES, isHarnessId } from "@quillmere/schema/harnesses.ts";
 import {
   harnessHasMode,
   isSkipMode,
+  permissionModeChoices,
   permissionModeLabel,
 } from "@quillmere/schema/permission-modes.ts";
+import { joinNames } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
 import { approvalOf, changeApprovals, readApprovals } from "./approvals.ts";
@@ -41,7 +44,7 @@ export const approveRun: Command = async ({ env, args, now }) => {
     });
     return;
   }
-  if (!mode || !harnessHasMode(harness, mode)) throw new Error("That agent has no such mode.");
+  if (!mode || !harnessHasMode(harness, mode)) throw new Error(noSuchMode(harness));
   if (isSkipMode(harness, mode)) {
     throw new Error("A mode that skips permission checks cannot be a default.");
   }
@@ -52,6 +55,14 @@ export const approveRun: Command = async ({ env, args, now }) => {
     return { ...file, approvals: [...file.approvals.filter((one) => one !== known), approval] };
   });
 };
+
+function noSuchMode(harness: string): string {
+  if (!isHarnessId(harness)) {
+    return `There is no agent "${harness}". Choose ${joinNames(Object.keys(HARNESS_NAMES), "or")}.`;
+  }
+  const modes = permissionModeChoices(harness).flatMap(({ mode, skip }) => (skip ? [] : mode));
+  return `That agent has no such mode. Choose ${joinNames(modes, "or")}.`;
+}
 
 export const revokeApproval: Command = async ({ env, args }) => {
   const { values, settings } = readArguments(args, {
