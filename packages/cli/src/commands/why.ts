@@ -27,7 +27,10 @@ export const why: Command = async (surroundings) => {
     return;
   }
   const session = found.sessions[Number(number) - 1];
-  if (!session) throw new Error("Pick a session from the list.");
+  if (!session) {
+    const nobody = found.sessions.length === 0 ? found.notes.noHook : undefined;
+    throw new Error(nobody ?? "Pick a session from the list.");
+  }
   const messages = await messagesOf(session, found.root, surroundings);
   const at = commitMessage(messages, session)?.eventId;
   if (settings.open !== undefined) {

@@ -18,6 +18,8 @@ const ana = new MadePerson();
 afterAll(() => ana.leave());
 
 test.concurrent("a commit, a line and a pull request lead to the session behind them, which opens and forks there", async () => {
+  const { computer } = ana;
+  computer.git("commit", "--quiet", "--allow-empty", "-m", "Begin the log");
   const session = ana.newSession();
   session.says("Show the tides");
   const sha = session.commits(
@@ -45,7 +47,6 @@ test.concurrent("a commit, a line and a pull request lead to the session behind 
     notes: {},
   });
 
-  const { computer } = ana;
   computer.git("checkout", "--quiet", "-b", "moon");
   computer.git("commit", "--quiet", "--allow-empty", "-m", "Draw the moon");
   computer.git("checkout", "--quiet", "main");
@@ -56,7 +57,7 @@ test.concurrent("a commit, a line and a pull request lead to the session behind 
     prTitle: "The moon",
     commits: [{ subject }, { subject: "Draw the moon" }],
     notes: {
-      noHook: "No saved session is linked to this commit.",
+      noHook: "No saved session is linked to these commits.",
     },
   });
 
@@ -100,6 +101,17 @@ test.concurrent("a commit, a line and a pull request lead to the session behind 
   await expect(ana.ask("why", "0123456789")).rejects.toThrow(
     '"0123456789" could not be found in the repositories that are saved here.',
   );
+
+  const none = "No saved session is linked to these commits.";
+  await expect(ana.ask("why", "#12", "--open", "1")).rejects.toThrow(none);
+  computer.git("checkout", "--quiet", "-b", "harbor", `${sha}~`);
+  const tides = "Merge pull request #13 from sam/tides";
+  computer.git("merge", "--quiet", "--no-ff", sha, "-m", tides);
+  expect(await ana.ask("why", "#13")).toMatchObject({
+    sessions: [{ sessionId: session.sessionId }],
+    notes: { noHook: "No saved session is linked to 1 of these 2 commits." },
+  });
+  computer.git("checkout", "--quiet", "main");
 
   // What was saved before stays in Personal, and is found there.
   ensureLocalTeamWorkspace({ orgId: "org_tides", name: "Tides", userId: null }, ana.env);
