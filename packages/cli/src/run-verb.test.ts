@@ -50,6 +50,7 @@ test.concurrent.each<Ending>([
   { args: ["whi"], stderr: "Unknown command whi. Run quillmere help." },
   { args: ["enable", "--shar"], stderr: "Unknown option --shar. Run quillmere help enable." },
   { args: ["import"], stderr: /^No repository is saved on this computer\./ },
+  { args: ["import", "--here"], stderr: /^This computer is not set up yet\. Run quillmere enable/ },
   { args: ["workspaces", "add", "personal"], stderr: / are not saved on this computer\./ },
   { args: ["runtime", "approve", "sam", "--harness", "x", "--mode", "y"], stderr: /owner\/name/ },
   {
