@@ -34,6 +34,10 @@ test.each([
     new Error("EACCES: permission denied, open '/a b'"),
     "/a b could not be used: permission denied.",
   ],
+  [
+    new Error("ENOENT: no such file or directory, mkdir '/a'"),
+    "/a could not be used: no folder can be made there.",
+  ],
   [new Error("ENOSPC: no space left on device, write"), /^This could not be written: no space/],
   [new Error("That team is gone."), "That team is gone."],
 ])("a person reads a sentence of %s", (failure, sentence) => {

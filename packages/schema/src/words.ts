@@ -43,6 +43,9 @@ export const FAULT = "Quillmere could not do that. Try again in a moment.";
 /** Errors that the engine and our checks of forms throw. Their words are for developers. */
 const FAULTS = /^(?:Type|Range|Reference|Syntax|URI|\$?Zod)Error$/;
 
+/** Node says so also of a disk that is read-only. */
+const NO_FOLDER = /^ENOENT: .+?, mkdir '(.+)'/;
+
 /** How the system words a failed call: "EACCES: permission denied, open '/home/sam/notes'". */
 const SYSTEM_FAILURE = /^E[A-Z]+: (.+?), \w+(?: '(.+?)')?/;
 
@@ -54,6 +57,8 @@ export function isFault(error: unknown): boolean {
 export function sentenceOf(error: unknown): string {
   if (isFault(error)) return FAULT;
   const message = messageOf(error);
+  const folder = NO_FOLDER.exec(message)?.[1];
+  if (folder) return `${folder} could not be used: no folder can be made there.`;
   const [, reason, path] = SYSTEM_FAILURE.exec(message) ?? [];
   if (!reason) return message;
   return path ? `${path} could not be used: ${reason}.` : `This could not be written: ${reason}.`;
