@@ -1,4 +1,4 @@
-import { fromDiff } from "./text-diffs.ts";
+import { fromDiff, stretchOf } from "./text-diffs.ts";
 import { Composition, type TextOp } from "./text-operations.ts";
 
 /** A cell with the bar before it; the bar that ends a row is one, too. */
@@ -70,12 +70,8 @@ const newCells = (row: readonly string[] = [], { first, come }: ColumnStep) =>
 
 /** The stretch of whole lines that differs, in the text before. */
 function changedLines(before: string, after: string): [start: number, end: number] {
-  let [start, end] = [0, 0];
-  for (const part of fromDiff(before, after)) {
-    if (typeof part === "number") start = part;
-    else if (typeof part === "object") end = part.d;
-  }
-  const lineEnd = before.indexOf("\n", start + end);
+  const { start, gone } = stretchOf(fromDiff(before, after));
+  const lineEnd = before.indexOf("\n", start + gone);
   return [before.slice(0, start).lastIndexOf("\n") + 1, lineEnd < 0 ? before.length : lineEnd];
 }
 

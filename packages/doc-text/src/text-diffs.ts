@@ -115,7 +115,7 @@ function aboveItem(op: TextOp, text: string): TextOp {
 }
 
 /** The one stretch that an operation replaces. */
-function stretchOf(op: TextOp): { start: number; come: string; gone: number } {
+export function stretchOf(op: TextOp): { start: number; come: string; gone: number } {
   const [start, ...change] = typeof op[0] === "number" ? op : [0, ...op];
   const come = change.find((part) => typeof part === "string") ?? "";
   const gone = change.find((part) => typeof part === "object")?.d ?? 0;
