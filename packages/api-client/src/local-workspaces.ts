@@ -95,6 +95,15 @@ export function readLocalWorkspaces(env: Environment): LocalWorkspacesFile {
   throw new LocalWorkspacesUnreadableError(localWorkspacesPath(env), why);
 }
 
+/** The teams with a workspace here, also those that the person has left. None while the file is not understood. */
+export function teamsHere(env: Environment): LocalTeamWorkspace[] {
+  try {
+    return readLocalWorkspaces(env).teams;
+  } catch {
+    return [];
+  }
+}
+
 /** The file without the entries that are not understood, and their number. */
 function parseLocalWorkspaces(env: Environment): {
   file: LocalWorkspacesFile;

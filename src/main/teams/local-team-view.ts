@@ -1,6 +1,6 @@
 import { knownLocalTeams, localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
+import { teamsHere } from "@quillmere/api-client/local-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
@@ -60,13 +60,4 @@ function teamInView(
   const known = [...knownLocalTeams(env, userId), ...(shared ? [shared] : []), ...teamsHere(env)];
   const name = known.find(({ orgId }) => orgId === selected)?.name ?? selected;
   return { orgId: selected, name };
-}
-
-/** Those with a workspace on this computer, also one that the person has left. */
-function teamsHere(env: Environment): { orgId: string; name: string }[] {
-  try {
-    return readLocalWorkspaces(env).teams;
-  } catch {
-    return [];
-  }
 }

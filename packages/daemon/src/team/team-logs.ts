@@ -1,6 +1,6 @@
+import { teamsHere } from "@quillmere/api-client/local-workspaces.ts";
 import type { CaptureLog } from "@quillmere/capture/capture-log.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
-import { teamsHere } from "./team-people.ts";
 import { allowsHarness, readTeamPolicy } from "./team-policies.ts";
 
 /** The given logs, of which those of teams now take only the agents that the team's admins allow. */

@@ -1,8 +1,5 @@
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
-import {
-  type LocalTeamWorkspace,
-  readLocalWorkspaces,
-} from "@quillmere/api-client/local-workspaces.ts";
+import { teamsHere } from "@quillmere/api-client/local-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
@@ -19,15 +16,6 @@ export function teamsOf(env: Environment, userId?: string): string[] {
   const shared = localTeamOf(env, userId);
   const here = teamsHere(env).map(({ orgId }) => orgId);
   return [...new Set([...(shared ? [shared.orgId] : []), ...here])];
-}
-
-/** Those with a workspace here. None while the file is not understood: then nothing is shared. */
-export function teamsHere(env: Environment): LocalTeamWorkspace[] {
-  try {
-    return readLocalWorkspaces(env).teams;
-  } catch {
-    return [];
-  }
 }
 
 /** The others on a team, as they were read last. */

@@ -1,12 +1,12 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { soleLocalTeam } from "@quillmere/api-client/local-routes.ts";
+import { teamsHere } from "@quillmere/api-client/local-workspaces.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { harnessOf } from "@quillmere/schema/agent-stamp.ts";
 import type { AttentionPresence, AttentionRow } from "@quillmere/schema/attention.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { finishedEnding } from "@quillmere/schema/session-ending.ts";
 import type { LocalStores, StoreCalls, StoreGuest } from "../../threads/local-stores.ts";
-import { teamsHere } from "../team-people.ts";
 
 /** One session as teammates are told of it. */
 export type ToldSession = AttentionPresence["sessions"][number];
