@@ -52,6 +52,8 @@ test.each([
   ["podman login --password tides ghcr.io", "podman login --password [REDACTED_VALUE] ghcr.io"],
   ["wget --http-password=tides x.test", "wget --http-password=[REDACTED_VALUE] x.test"],
   ["CREATE USER ana PASSWORD 'tides'", "CREATE USER ana PASSWORD '[REDACTED_VALUE]'"],
+  ["CREATE USER ana IDENTIFIED BY 'tides'", "CREATE USER ana IDENTIFIED BY '[REDACTED_VALUE]'"],
+  ["export REDISCLI_AUTH=tides", "export REDISCLI_AUTH=[REDACTED_VALUE]"],
   [`//npm.test/:_auth=${btoa("ana:tides")}`, "//npm.test/:_auth=[REDACTED_VALUE]"],
   [`"ghcr.io": {"auth": "${btoa("ana:tides")}"}`, '"ghcr.io": {"auth": "[REDACTED_VALUE]"}'],
   ["db.test:5432:harbor:ana:tides", "db.test:5432:harbor:ana:[REDACTED_VALUE]"],

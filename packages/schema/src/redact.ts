@@ -16,7 +16,7 @@ const SUSPICIOUS = new RegExp(
     ...BEGINNINGS.filter((beginning) => !isSmall(beginning)).map((word) => `(?<![A-Z])${word}`),
     "PRIVATE KEY|uthorization|AUTHORIZATION",
     "://(?:[^\\s/@:]{0,200}:[^\\s/@]{1,500}|[\\w-]{20,200})@",
-    "(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD|KEY_BASE)(?:\\s*=|: | ')",
+    "(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD|KEY_BASE)(?:\\s*=|: )",
   ].join("|"),
 );
 /** A written sign, such as "\\n", joins a word. */
