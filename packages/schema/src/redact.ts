@@ -4,6 +4,9 @@ import { TOKEN_BEGINNINGS, withoutTokens } from "./secret-tokens.ts";
 
 const DEEPEST = 100;
 
+/** How the names of secret variables end. */
+const SECRET_END = "(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD|KEY_BASE)";
+
 const BEGINNINGS = [...TOKEN_BEGINNINGS, ...PASSWORD_BEGINNINGS, ...COOKIE_BEGINNINGS];
 const isSmall = (beginning: string) => /^[a-z_]/.test(beginning);
 
@@ -16,7 +19,7 @@ const SUSPICIOUS = new RegExp(
     ...BEGINNINGS.filter((beginning) => !isSmall(beginning)).map((word) => `(?<![A-Z])${word}`),
     "PRIVATE KEY|uthorization|AUTHORIZATION",
     "://(?:[^\\s/@:]{0,200}:[^\\s/@]{1,500}|[\\w-]{20,200})@",
-    "(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD|KEY_BASE)(?:\\s*=|: )",
+    `${SECRET_END}(?:\\s*=|: )`,
   ].join("|"),
 );
 /** A written sign, such as "\\n", joins a word. */
@@ -37,13 +40,17 @@ const CREDENTIALS =
   /:\/\/(?:[^\s/@:"'`<>]{0,200}:[^\s/"'`<>]{1,500}|(?=[\w-]{0,200}\d)[\w-]{20,200})@/g;
 
 /** `NAME=value` and `NAME = "value"`, where the value is no expression. */
-const ASSIGNMENT =
-  /\b([A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD|KEY_BASE))(?:(\s*=(?:\s|\n[+-])*)(\\*["'])((?:(?!\3)[^\n]){12,}?)\3|=(?!=)([^\s"'`$(){}<>;&|,[\]\\]{12,}))/g;
+const ASSIGNMENT = new RegExp(
+  String.raw`\b([A-Za-z0-9_]*${SECRET_END})(?:(\s*=(?:\s|\n[+-])*)(\\*["'])((?:(?!\3)[^\n]){12,}?)\3|=(?!=)([^\s"'\`$(){}<>;&|,[\]\\]{12,}))`,
+  "g",
+);
 const SHELL_VALUE = /\$[A-Za-z_{(]/;
 
 /** A line of a settings file: its value goes to the end, whatever signs it has. */
-const SETTING =
-  /^([ \t+-]*(?:\d+[→:|\t] *)?(?:export[ \t]+)?[A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD|_PASS|_PWD|KEY_BASE)(?:=|:[ \t]+))([^\s"'`$({[<=][^\s"'`]{11,})(?=[ \t\r]*$)/gm;
+const SETTING = new RegExp(
+  String.raw`^([ \t+-]*(?:\d+[→:|\t] *)?(?:export[ \t]+)?[A-Za-z0-9_]*${SECRET_END}(?:=|:[ \t]+))([^\s"'\`$({[<=][^\s"'\`]{11,})(?=[ \t\r]*$)`,
+  "gm",
+);
 const CALL = /^[A-Za-z_][\w.]*\(.*\)[,;]?$/;
 const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+[,;)]*$/;
 
