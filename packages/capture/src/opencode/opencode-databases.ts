@@ -22,10 +22,17 @@ export function databasesOf(env: Environment): string[] {
 export function hasSessionIn(folder: string, env: Environment): boolean {
   return databasesOf(env).some((path) => {
     try {
-      using database = new DatabaseSync(path, { readOnly: true, timeout: 100 });
-      return database.prepare("select 1 from session where directory = ?").get(folder);
+      return reading(path, (database) =>
+        database.prepare("select 1 from session where directory = ?").get(folder),
+      );
     } catch {
       return false; // another version's, or just being made
     }
   });
+}
+
+/** The agent goes on writing: the database is open for moments only. */
+export function reading<Answer>(path: string, read: (database: DatabaseSync) => Answer): Answer {
+  using database = new DatabaseSync(path, { readOnly: true, timeout: 100 });
+  return read(database);
 }
