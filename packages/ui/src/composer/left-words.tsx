@@ -13,7 +13,7 @@ export function LeftWords({ id, now = Date.now }: LeftWordsProps) {
   const [texts, setTexts] = useState<string[]>([]);
   // Not sooner: the fields write down their last words as they go.
   useEffect(() => {
-    const keys = draftKeys("").filter((key) => key.includes(`:${id}`));
+    const keys = draftKeys("").filter((key) => isAbout(key, id));
     setTexts(keys.map((key) => readDraft(key, now())).filter((text) => text !== ""));
   }, [id, now]);
   if (texts.length === 0) return null;
@@ -26,3 +26,6 @@ export function LeftWords({ id, now = Date.now }: LeftWordsProps) {
     </section>
   );
 }
+
+/** "session:1f9c" has words. "files:session:1f9c" and the like have what the app notes beside them. */
+const isAbout = (key: string, id: string) => key.slice(key.indexOf(":") + 1).startsWith(id);
