@@ -1,6 +1,7 @@
 import type { ActivityView } from "@quillmere/schema/activity.ts";
-import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef } from "react";
+import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { useTimeOf } from "../../format/time.tsx";
+import { isSame } from "../../live/keep-rows.ts";
 import { useSessionFolders } from "../../session/context.tsx";
 import { useLiveDraft } from "../fold/live-draft.ts";
 import type { ConversationViewModel } from "../fold/view.ts";
@@ -201,40 +202,20 @@ const nothing = () => {};
 /** The same object while nothing of it changes: else every row would be drawn again. */
 function useRowContext(speakers: ThreadSpeakers, actions: ThreadActions): RowContext {
   const root = useSessionFolders();
-  const { agent, meId, humanName, nameOf, machineName } = speakers;
-  const { asksInTerminal, onForkFrom } = actions;
   const latest = useRef(actions);
   latest.current = actions;
-  const canAnswer = actions.onAnswerQuestion !== undefined;
-  const canPermit = actions.onAnswerPermission !== undefined;
-  return useMemo(
-    () => ({
-      root,
-      agent,
-      meId,
-      humanName,
-      nameOf,
-      machineName,
-      onForkFrom,
-      asksInTerminal,
-      onAnswerQuestion: canAnswer
-        ? async (text) => latest.current.onAnswerQuestion?.(text)
-        : undefined,
-      onAnswerPermission: canPermit
-        ? async (...answer) => latest.current.onAnswerPermission?.(...answer)
-        : undefined,
-    }),
-    [
-      root,
-      agent,
-      meId,
-      humanName,
-      nameOf,
-      machineName,
-      onForkFrom,
-      asksInTerminal,
-      canAnswer,
-      canPermit,
-    ],
-  );
+  const [answers] = useState<Pick<RowContext, "onAnswerQuestion" | "onAnswerPermission">>(() => ({
+    onAnswerQuestion: async (text) => latest.current.onAnswerQuestion?.(text),
+    onAnswerPermission: async (...answer) => latest.current.onAnswerPermission?.(...answer),
+  }));
+  const context = {
+    root,
+    ...speakers,
+    ...actions,
+    onAnswerQuestion: actions.onAnswerQuestion && answers.onAnswerQuestion,
+    onAnswerPermission: actions.onAnswerPermission && answers.onAnswerPermission,
+  };
+  const shared = useRef(context);
+  if (!isSame(shared.current, context)) shared.current = context;
+  return shared.current;
 }
