@@ -28,8 +28,6 @@ export function ProjectHeader({ project, readProject, principals }: ProjectHeade
   const { write, refresh } = useObjectHost();
   const editing = useFormInPlace();
   const [error, setError] = useState<string>();
-  /** The description that the person knows: only that may be replaced without a word. */
-  const [known, setKnown] = useState("");
 
   const archive = async () => {
     setError(undefined);
@@ -37,23 +35,6 @@ export function ProjectHeader({ project, readProject, principals }: ProjectHeade
     if (written.ok) refresh();
     else setError(written.error);
   };
-  const shown = submissionOf(project);
-  const save = async (filled: ProjectSubmission) => {
-    const latest = await readProject().then(submissionOf, () => shown);
-    const isRewritten = ![shown.description, latest.description].includes(filled.description);
-    if (isRewritten && latest.description !== known) {
-      setKnown(latest.description);
-      return `Somebody else changed the description meanwhile. Save again to put yours in place of: ${latest.description || "nothing"}`;
-    }
-    const { hue: chosen, ...rest } = withChanges(latest, { from: shown, to: filled });
-    const input = { entityId, ...rest, ...(chosen !== null && { hue: chosen }) };
-    const written = await write("projects.update", input);
-    if (!written.ok) return written.error;
-    editing.close();
-    refresh();
-    return null;
-  };
-
   const leads = leadsOf(project, principals);
   return (
     <>
@@ -67,13 +48,7 @@ export function ProjectHeader({ project, readProject, principals }: ProjectHeade
         onArchive={editing.isOpen ? undefined : () => void archive()}
       >
         {!editing.isOpen && (
-          <QuietButton
-            ref={editing.opener}
-            onClick={() => {
-              setKnown(shown.description);
-              editing.open();
-            }}
-          >
+          <QuietButton ref={editing.opener} onClick={editing.open}>
             <Pencil size={14} />
             Edit
           </QuietButton>
@@ -81,14 +56,7 @@ export function ProjectHeader({ project, readProject, principals }: ProjectHeade
       </ObjectBar>
       <div className={styles.about}>
         {editing.isOpen ? (
-          <ProjectForm
-            draftKey={`project:${entityId}`}
-            initial={shown}
-            principals={principals}
-            submitLabel="Save"
-            onSubmit={save}
-            onCancel={editing.close}
-          />
+          <EditForm {...{ project, readProject, principals }} onClose={editing.close} />
         ) : (
           <>
             <div className={styles.facts}>
@@ -117,6 +85,45 @@ export function ProjectHeader({ project, readProject, principals }: ProjectHeade
         )}
       </div>
     </>
+  );
+}
+
+/** Saves over what others changed meanwhile only where the person knows of it. */
+function EditForm({
+  project,
+  readProject,
+  principals,
+  onClose,
+}: ProjectHeaderProps & { onClose: () => void }) {
+  const { entityId } = project;
+  const { write, refresh } = useObjectHost();
+  const shown = submissionOf(project);
+  /** The description that the person knows: only that may be replaced without a word. */
+  const [known, setKnown] = useState(shown.description);
+  const save = async (filled: ProjectSubmission) => {
+    const latest = await readProject().then(submissionOf, () => shown);
+    const isRewritten = ![shown.description, latest.description].includes(filled.description);
+    if (isRewritten && latest.description !== known) {
+      setKnown(latest.description);
+      return `Somebody else changed the description meanwhile. Save again to put yours in place of: ${latest.description || "nothing"}`;
+    }
+    const { hue: chosen, ...rest } = withChanges(latest, { from: shown, to: filled });
+    const input = { entityId, ...rest, ...(chosen !== null && { hue: chosen }) };
+    const written = await write("projects.update", input);
+    if (!written.ok) return written.error;
+    onClose();
+    refresh();
+    return null;
+  };
+  return (
+    <ProjectForm
+      draftKey={`project:${entityId}`}
+      initial={shown}
+      principals={principals}
+      submitLabel="Save"
+      onSubmit={save}
+      onCancel={onClose}
+    />
   );
 }
 
