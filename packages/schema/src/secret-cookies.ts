@@ -3,6 +3,7 @@ export const COOKIE_BEGINNINGS = [
   "Cookie\\W{1,12}[\\w.-]{1,100}=",
   "cookie\\W{1,12}[\\w.-]{1,100}=",
   "Cookie File",
+  "curl ",
 ];
 
 /** `Cookie: session=…; theme=dark`, in programs too, and `curl -b session=…`. */
