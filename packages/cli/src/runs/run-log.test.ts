@@ -8,7 +8,10 @@ import { eventId } from "@quillmere/capture/event-id.ts";
 import { MadeHome } from "@quillmere/capture/test-home.ts";
 import { noteLaunched } from "@quillmere/daemon/launched-sessions.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { runEvent } from "../runtime/run-place.ts";
+import { RunFiles } from "./run-files.ts";
 import { RunLog } from "./run-log.ts";
+import { RunMail } from "./run-mail.ts";
 import type { RunOrder } from "./run-order.ts";
 import { HARBOR, madeOrder, SINCE } from "./test-order.ts";
 
@@ -25,8 +28,8 @@ const daemon = createServer(async (request, response) => {
   const workspace = String(request.headers["x-quillmere-workspace"] ?? "personal");
   const isBroken = workspace === brokenWorkspace;
   const isAsked = request.url?.includes("capture.isOpenToAll");
-  if (!isBroken && !isAsked) {
-    const [, type] = /"quillmere\.session\.(\w+)"/.exec(body) ?? [];
+  const [, type] = /"quillmere\.session\.(\w+)"/.exec(body) ?? [];
+  if (!isBroken && type) {
     heard.push(`${workspace}: ${type}`);
     ids.push(/"id":"(\w+)"/.exec(body)?.[1] ?? "");
   }
@@ -69,6 +72,34 @@ test("a workspace that cannot take its copy holds up nothing in the one that sen
   brokenWorkspace = undefined;
   await copied;
   expect(heard).toEqual(["personal: run_mode_changed", `${HARBOR}: message_posted`]);
+});
+
+test("a copy has the person's words before their agent hears them, so that no answer can come first", async () => {
+  const { env } = computer;
+  const order = madeOrder(computer.repository, env);
+  const { sessionId } = order.request;
+  noteLaunched(sessionId, order.place, { since: SINCE }, env);
+  const mail = new RunMail({
+    order,
+    env,
+    log: new RunLog(order, env, () => computer.now),
+    files: new RunFiles(order, env),
+    say: async () => {
+      heard.push("the agent");
+      return "stop";
+    },
+    isIdle: () => true,
+  });
+  await mail.deliver({
+    ...runEvent(
+      order.place,
+      "quillmere.session.message_posted",
+      { sessionId, messageId: "m1", text: "Thank you" },
+      { key: "m1", now: computer.now },
+    ),
+    ingestedAt: SINCE,
+  });
+  expect(heard.slice(0, 2)).toEqual([`${HARBOR}: message_posted`, "the agent"]);
 });
 
 test.each([

@@ -42,7 +42,7 @@ export class RunMail {
     const said = await files.take(text);
     const words = handedText(messageId, await this.nameOf(actor.id), said);
     // What others wrote stays in their workspace.
-    if (actor.id === order.place.principalId && !sentBy) void log.copyWords(messageId, text);
+    if (actor.id === order.place.principalId && !sentBy) await log.copyWords(messageId, text);
     const heard = say([words, ...this.#docsToHand.splice(0)].join("\n\n"));
     const about = {
       sessionId,
