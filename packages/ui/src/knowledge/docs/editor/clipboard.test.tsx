@@ -146,6 +146,13 @@ test.each([
       <li>Low</li></ul><ol><li><input type="checkbox" disabled=""> Flood</li></ol>`,
     is: "- [x] High\n  - [ ] [Ebb](https://fern.example)\n- Low\n- [ ] Flood",
   },
+  {
+    from: "Google Docs",
+    page: `<b style="font-weight:normal;"><p>Tides</p><br><ol><li aria-level="1"><p>High</p></li><ol><li aria-level="2"><p>at noon</p></li></ol></ol><br><ul>
+      <li role="checkbox" aria-checked="true"><img src="data:," alt="checked"><p>Ebb</p></li>
+      <li role="checkbox" aria-checked="false"><img src="data:," alt="unchecked"><p>Flood</p></li></ul></b><br class="Apple-interchange-newline">`,
+    is: "Tides\n\n\n\n1. High\n   1. at noon\n\n\n\n- [x] Ebb\n- [ ] Flood",
+  },
 ])("lists pasted from $from stay lists", async ({ page, is }) => {
   const { server, writers, settle } = await open("", "one");
   writers[0].editor.view.pasteHTML(page, new Event("paste") as ClipboardEvent);

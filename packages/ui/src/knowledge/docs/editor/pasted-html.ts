@@ -3,6 +3,8 @@ import { makeTasks, makeWordLists } from "./pasted-lists.ts";
 /** The editor's own mark on what was copied from a doc. */
 const OWN = "data-pm-slice";
 
+const BLOCKS = "p, ul, ol, li, div, h1, h2, h3, h4, h5, h6";
+
 /**
  * Another page's markup as the editor reads it. Line breaks in a doc's text are the person's; those in markup mean
  * nothing, so they become blanks, and none at the edges of a paragraph.
@@ -12,6 +14,7 @@ export function readPastedHtml(html: string): string {
   const page = new DOMParser().parseFromString(html, "text/html");
   makeWordLists(page.body);
   makeTasks(page.body);
+  makeEmptyLines(page);
   const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT);
   while (texts.nextNode()) {
     const { currentNode: text } = texts;
@@ -26,9 +29,18 @@ export function readPastedHtml(html: string): string {
   return page.body.innerHTML;
 }
 
+/** Google Docs has a line break between two blocks for an empty paragraph. */
+function makeEmptyLines(page: Document): void {
+  for (const line of page.querySelectorAll("br:not(:last-child)")) {
+    const { previousSibling: above } = line;
+    if (above instanceof Element && above.matches(BLOCKS))
+      line.replaceWith(page.createElement("p"));
+  }
+}
+
 /** A doc's cell holds lines, where a page has paragraphs and lists in it. */
 function putInLines(cell: Element): void {
-  const blocks = cell.querySelectorAll("p, ul, ol, li, div, h1, h2, h3, h4, h5, h6");
+  const blocks = cell.querySelectorAll(BLOCKS);
   if (blocks.length === 0) return;
   for (const block of blocks) block.replaceWith("\n", ...block.childNodes, "\n");
   cell.innerHTML = cell.innerHTML.trim().replaceAll(/\s*\n\s*/g, "<br>");

@@ -34,13 +34,14 @@ export function makeWordLists(page: HTMLElement): void {
   }
 }
 
-/** Pages such as GitHub's have a check box in front of an item's words. */
+/** Pages such as GitHub's have a check box in front of an item's words, in those of Google Docs the item is one. */
 export function makeTasks(page: HTMLElement): void {
-  for (const box of page.querySelectorAll("li input[type=checkbox]")) {
+  for (const box of page.querySelectorAll("li input[type=checkbox], li[role=checkbox]")) {
     const item = box.closest("li");
+    const isChecked = box.matches("[checked], [aria-checked=true]");
     item?.setAttribute("data-type", "taskItem");
-    item?.setAttribute("data-checked", String(box.hasAttribute("checked")));
+    item?.setAttribute("data-checked", String(isChecked));
     item?.parentElement?.setAttribute("data-type", "taskList");
-    box.remove();
+    if (box !== item) box.remove();
   }
 }
