@@ -117,3 +117,20 @@ test.each([
 ])("the message $text reads as $page", ({ text, mentions, typed = false, page }) => {
   expect(message(text, mentions, typed)).toBe(page);
 });
+
+test.each([
+  { text: "Tests\n-----\n12 passed", rules: 0 },
+  { text: "One\n\n---\n\nTwo\n\n* * * \n\nThree", rules: 2 },
+  { text: "Look:\n  id | *name* | boats\n----+------\n  1 | Ada  |     2\n\nTwice.", rules: 0 },
+  {
+    text: "Who is it?\n ID   NAME\n  1   *ada*\n 12   bo_b\n\n**Tell** me.",
+    rules: 0,
+    printed: "Who is it?\n ID   NAME\n  1   *ada*\n 12   bo_b\n",
+  },
+  { text: "One.  Two?  Three\nlines.  Four.", rules: 0 },
+  { text: "| a   | b |\n|-----|---|\n| c   | d |\n\n- a  b\n  c  d", rules: 0 },
+])("what a person typed keeps what a terminal printed: $text", ({ text, rules, printed }) => {
+  const { container } = render(<MessageMarkdown typed text={text} mentions={[]} reader={reader} />);
+  expect(container.querySelectorAll("hr")).toHaveLength(rules);
+  expect(container.querySelector("pre")?.textContent).toBe(printed);
+});
