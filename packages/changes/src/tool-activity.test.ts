@@ -10,6 +10,7 @@ test.each([
   ["read", { filePath: "/work/a.txt" }, "Reading a.txt"],
   ["Grep", { pattern: "tide" }, "Searching for tide"],
   ["AskUserQuestion", { questions: [{ question: "Which order?" }] }, "Asking: Which order?"],
+  ["question", { questions: [{ question: "**Why?**\n```ts\na()\n```" }] }, "Asking: Why?\na()"],
   ["AskUserQuestion", {}, "Asking a question"],
   ["ExitPlanMode", { plan: "1. Read" }, "Asking to go ahead with a plan"],
   ["mcp__github__create_issue", {}, "Using create issue"],

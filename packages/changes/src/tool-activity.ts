@@ -1,3 +1,4 @@
+import { stripMarkdown } from "@quillmere/schema/plain-text.ts";
 import { sessionPath } from "./session-paths.ts";
 import { shellCommandText } from "./shell-command.ts";
 import { categoryOf } from "./tool-category.ts";
@@ -40,5 +41,5 @@ function patchedFile({ changes }: InputFields, folder?: string): string | undefi
 function questionIn({ questions }: InputFields): string {
   const [first] = Array.isArray(questions) ? questions : [];
   const question = isFields(first) ? textOf(first.question)?.trim() : undefined;
-  return question ? `Asking: ${question}` : "Asking a question";
+  return question ? `Asking: ${stripMarkdown(question)}` : "Asking a question";
 }

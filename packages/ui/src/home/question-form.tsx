@@ -1,4 +1,5 @@
 import type { AgentQuestion, AgentQuestionAnswers } from "@quillmere/schema/events/runs.ts";
+import { stripMarkdown } from "@quillmere/schema/plain-text.ts";
 import { useId } from "react";
 import { PrimaryButton } from "../controls/button.tsx";
 import { Chip } from "../controls/chip.tsx";
@@ -78,7 +79,7 @@ function OneQuestion({ question, reply, isBusy, onReply, onEnter }: OneQuestionP
         </fieldset>
       )}
       <TextField
-        label={`Your own answer to: ${question.question}`}
+        label={`Your own answer to: ${stripMarkdown(question.question)}`}
         placeholder={options.length > 0 ? "Or write your own answer" : "Write your answer"}
         maxLength={MAX_ANSWER}
         disabled={isBusy}

@@ -263,7 +263,7 @@ test("a question comes and goes with its row, whichever read is the first to tel
 
 test("a question takes an option or own words, which outlive the page", async () => {
   const backend = new Backend();
-  const questions = [question, { question: "Why?", options: [] }];
+  const questions = [question, { question: "`Why?`", options: [] }];
   backend.asking("s1", "Retry deliveries", { ...ask, questions });
   openHome(backend);
   const list = await needsYou();
@@ -281,7 +281,7 @@ test("a question takes an option or own words, which outlive the page", async ()
   expect(kept).toHaveProperty("value", " They pass ");
   fireEvent.keyDown(kept, { key: "Enter" });
   await vi.waitFor(() => expect(backend.answers).toHaveLength(1));
-  const answers = { "Which failures?": "Timeouts", "Why?": "They pass" };
+  const answers = { "Which failures?": "Timeouts", "`Why?`": "They pass" };
   expect(backend.answers).toEqual([{ sessionId: "s1", requestId: "r1", optionId: "yes", answers }]);
 });
 

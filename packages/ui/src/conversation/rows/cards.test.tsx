@@ -129,6 +129,17 @@ test("a card that was answered long ago marks the chosen options, and only them"
   expect(pressed.map(({ textContent }) => textContent)).toEqual(["Mon", "Tue, late", "CSV"]);
 });
 
+test("where a question stands as plain text, its code has no fence", () => {
+  const question = "Which **call**?\n```ts\nfoo()\n```";
+  const questions = [{ question, options: [{ label: "foo" }] }];
+  openCard({ questions });
+  const label = screen.getByRole("textbox").getAttribute("aria-label");
+  expect(label).toBe("Your own answer to: Which call?\nfoo()");
+  cleanup();
+  openCard({ questions, state: "answered", answer: `${question}: foo` });
+  expect(screen.getByText(/: foo$/).textContent).toBe("Which call?\nfoo(): foo");
+});
+
 const permission: PermissionItem = {
   kind: "permission",
   id: "p",

@@ -1,3 +1,4 @@
+import { stripMarkdown } from "@quillmere/schema/plain-text.ts";
 import { MessageCircleQuestionMark } from "lucide-react";
 import type { ReactNode } from "react";
 import { PrimaryButton } from "../../controls/button.tsx";
@@ -157,7 +158,7 @@ function Questions(props: QuestionsProps) {
             {canAnswer && (
               <TextField
                 className={styles.own}
-                label={`Your own answer to: ${question.question}`}
+                label={`Your own answer to: ${stripMarkdown(question.question)}`}
                 placeholder="Or answer in your own words"
                 maxLength={MAX_ANSWER}
                 disabled={sending.isBusy}
@@ -181,10 +182,15 @@ function Questions(props: QuestionsProps) {
 }
 
 function GivenAnswer({ item, nameOf }: Pick<QuestionCardProps, "item" | "nameOf">) {
-  const { answeredBy: id } = item;
+  const { answeredBy: id, answer = "", questions } = item;
+  // It names a question that has no short word by its whole text.
+  const words = questions.reduce(
+    (text, { question }) => text.replace(question, () => stripMarkdown(question)),
+    answer,
+  );
   return (
     <p className={styles.answer}>
-      {item.answer}
+      {words}
       <span className={styles.fact}>
         {id && answeredBy(nameOf?.(id))}
         {item.answeredAt && ` · ${absoluteTime(item.answeredAt)}`}

@@ -27,6 +27,15 @@ const permission = (state: "open" | "answered"): ConversationItem => ({
   state,
 });
 
+const question: ConversationItem = {
+  kind: "question",
+  id: "q",
+  at: "t",
+  mode: "ask",
+  questions: [{ question: "Does **this** stay?\n```ts\nfoo()\n```", options: [] }],
+  state: "open",
+};
+
 test("answers and asks are spoken as they come, and not what stood there before", () => {
   const old = answer("1", "Read the file.");
   const { rerender } = render(<NewestWords items={[old]} />);
@@ -35,7 +44,8 @@ test("answers and asks are spoken as they come, and not what stood there before"
     return screen.getByRole("status").textContent;
   };
   expect(spoken()).toBe("");
-  expect(spoken(answer("2", "It is\nfixed."))).toBe("It is fixed.");
+  expect(spoken(answer("2", "It is\n`fixed`."))).toBe("It is fixed.");
+  expect(spoken(question)).toBe("Does this stay? foo()");
   expect(spoken(answer("2", "It is\nfixed."), permission("open"))).toBe("Allow Bash? git push");
   expect(spoken(answer("2", "It is\nfixed."), permission("answered"))).toBe("");
 });

@@ -1,3 +1,4 @@
+import { stripMarkdown } from "@quillmere/schema/plain-text.ts";
 import { oneLine } from "@quillmere/schema/words.ts";
 import { useState } from "react";
 import { Spoken } from "../../controls/spoken.tsx";
@@ -24,10 +25,10 @@ function isSpoken(item: ConversationItem): item is SpokenItem {
 }
 
 function wordsOf(item: SpokenItem): string {
-  if (item.kind === "message") return item.text;
+  if (item.kind === "message") return stripMarkdown(item.text);
   if (item.state !== "open") return "";
   if (item.kind === "permission") return spokenAsk(askTitle(item), item.detail);
   return item.mode === "plan"
     ? "The agent has a plan for you to approve."
-    : item.questions.map(({ question }) => question).join(" ");
+    : item.questions.map(({ question }) => stripMarkdown(question)).join(" ");
 }
