@@ -96,6 +96,28 @@ test("an old message is shown without all that came since, and leads on to the n
   conversation.stop();
 });
 
+test("all of a thread is read at once, as far as a window can show it", async () => {
+  const { session, conversation, texts, wait } = openSession("whole", { says: 1_000 });
+  conversation.start();
+  await wait(0);
+  await conversation.goTo(idAt(500));
+  session.failure = outage;
+  expect(await conversation.loadWhole()).toBe(false);
+  session.failure = undefined;
+  expect(await conversation.loadWhole()).toBe(true);
+  expect(texts()).toEqual(session.log.map(({ text }) => text));
+  conversation.stop();
+
+  const endless = openSession("endless", { says: 3_000 });
+  endless.conversation.start();
+  await endless.wait(0);
+  for (let tries = 0; tries < 2; tries += 1) {
+    expect(await endless.conversation.loadWhole()).toBe(false);
+    expect(endless.texts()).toHaveLength(2_000);
+  }
+  endless.conversation.stop();
+});
+
 test("a place that the backend does not know leaves the thread as it is", async () => {
   const { conversation, texts, wait } = openSession("unknown");
   conversation.start();

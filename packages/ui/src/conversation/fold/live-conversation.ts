@@ -24,6 +24,8 @@ const OUTAGE_MS = 5_000;
 const BLIP_RETRY_MS = 1_000;
 /** A dead line refuses nothing: a read on it fails only after a minute. */
 const SILENCE_MS = 10_000;
+/** For the whole of a thread no more is read than so much: a window takes seconds to draw it at once. */
+const MOST_AT_ONCE = 2_000;
 
 /** A session's conversation as a page shows it. */
 export interface ConversationFeed {
@@ -124,6 +126,26 @@ export class LiveConversation {
         return this.#past ? this.#showPast(longer) : this.#showNewest(longer);
       };
     });
+  };
+
+  /** Shows the thread from its beginning to its end, and answers whether all of it is here. */
+  readonly loadWhole = async (): Promise<boolean> => {
+    await this.#history;
+    await this.#readHistory(async () => {
+      const { readPage } = this.#options.source();
+      let { olderCursor } = this.#held;
+      let older: ConversationInput[] = [];
+      while (readPage && olderCursor && older.length + this.#held.inputs.length < MOST_AT_ONCE) {
+        const page = await readPage({ before: olderCursor });
+        older = [...page.inputs, ...older];
+        olderCursor = page.olderCursor;
+      }
+      return () => {
+        const inputs = [...older, ...this.#held.inputs];
+        return this.#showNewest({ ...this.#held, inputs, olderCursor });
+      };
+    });
+    return !this.#feed.past && !this.#feed.hasOlder;
   };
 
   /** Goes on from an older part until it meets the newest. */

@@ -60,6 +60,7 @@ export function useConversation({ key, source, ...start }: ConversationOptions):
     history: conversation && {
       isPast: feed.past !== undefined,
       onLoadNewer: () => void conversation.loadNewer(),
+      onLoadWhole: conversation.loadWhole,
       onGoTo: conversation.goTo,
       onGoToNewest: conversation.goToNewest,
     },

@@ -68,6 +68,8 @@ export interface ConversationThreadProps {
   onReview: () => void;
   /** The event that is brought into view once. */
   focus: Pick<EventFocus, "eventId" | "onFound" | "onLost" | "onDone">;
+  /** All was to be selected, and the thread can't be shown whole. */
+  onCut: () => void;
   /** What is said where there is no row. */
   empty: Pick<EmptyConversationProps, "note" | "neverStarted" | "onOpenSession">;
 }
@@ -143,6 +145,9 @@ export function ConversationThread(props: ConversationThreadProps) {
     },
   });
 
+  const readAll = async () => {
+    if (history && !(await history.onLoadWhole())) props.onCut();
+  };
   const goToEnd = () => {
     history?.onGoToNewest();
     follow();
@@ -174,6 +179,7 @@ export function ConversationThread(props: ConversationThreadProps) {
         scroller={scrollRef}
         onNearStart={hasOlder && !loadingOlder ? onLoadOlder : undefined}
         onNearEnd={isPast && !loadingOlder ? history.onLoadNewer : undefined}
+        readAll={hasOlder || isPast ? readAll : undefined}
       >
         {(row) =>
           row.kind === "top" ? (

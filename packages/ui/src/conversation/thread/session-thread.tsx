@@ -50,6 +50,7 @@ export function SessionThread(props: SessionThreadProps) {
           onForkFrom,
         }}
         focus={place.focus}
+        onCut={place.tellCut}
         // A thread that could not be read may hold anything: the page says what is wrong.
         empty={{ note: error ? "" : emptyNote, neverStarted, onOpenSession }}
       />

@@ -8,6 +8,7 @@ const SIZE = { width: 800, height: 800 };
 export function pretendLayout(): void {
   window.ResizeObserver = OneSize;
   Element.prototype.scrollIntoView = () => undefined;
+  Element.prototype.scrollBy = () => undefined;
   Element.prototype.scrollTo = function scrollTo(this: Element, to?: ScrollToOptions | number) {
     this.scrollTop = typeof to === "object" ? (to.top ?? 0) : 0;
     this.dispatchEvent(new Event("scroll"));

@@ -22,6 +22,8 @@ export interface ThreadHistory {
   /** An older part is shown, which does not reach to the newest. */
   isPast: boolean;
   onLoadNewer: () => void;
+  /** Shows all of the thread, or as much as a window can hold. Answers whether that is all. */
+  onLoadWhole: () => Promise<boolean>;
   /** Shows the part around an event, if the backend can tell where that is. */
   onGoTo: (eventId: string) => Promise<void>;
   onGoToNewest: () => void;

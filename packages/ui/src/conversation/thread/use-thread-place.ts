@@ -5,6 +5,7 @@ import { type EventFocus, itemOfEvent, type ThreadHistory, useFlash } from "./us
 
 const LOST_MS = 10_000;
 const FURTHER_BACK = "That message is further back. Scroll up to find it.";
+const CUT = "Only the newest part of this conversation is selected.";
 const NOT_HERE = "That message is not in this session.";
 
 export interface ThreadPlaceOptions {
@@ -49,5 +50,5 @@ export function useThreadPlace(options: ThreadPlaceOptions) {
     onLost: (isFurtherBack) => tellLost(isFurtherBack ? FURTHER_BACK : NOT_HERE),
     onDone: sought ? () => setSought(undefined) : onFocused,
   };
-  return { jump, jumpToAnswer, thread, focus, flashed, lost };
+  return { jump, jumpToAnswer, thread, focus, tellCut: () => tellLost(CUT), flashed, lost };
 }
