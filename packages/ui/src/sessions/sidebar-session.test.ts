@@ -21,6 +21,11 @@ test.each<[string, Partial<SessionRow>, Partial<SidebarSession>]>([
     { state: "running", needsInput: false, background: expect.objectContaining({ pill: "Sent" }) },
   ],
   [
+    "one that is sent again after its run is over",
+    { ...over, sent: true, status: status({ state: "done" }) },
+    { state: "running", endedAt: null, status: null },
+  ],
+  [
     "one whose machine fell silent after its conclusion",
     { live: false, concluded: true, attributes: { ...ended, endedReason: "stopped_reporting" } },
     { state: "done", endedAt: null },

@@ -85,7 +85,8 @@ export function sessionFromListRow(
     sharedThroughGit: row.sharedThroughGit,
     private: row.visibility === "restricted" && !row.sharedThroughGit,
     issueRef: row.work.primary?.ref ?? null,
-    status: readStatus(row.status),
+    // Until then it tells of the run before.
+    status: isSent ? null : readStatus(row.status),
     continuedOn: continuedOnLine({ ...attributes }),
     activityAt: row.lastEventAt,
     startedAt: row.startedAt,
