@@ -29,7 +29,7 @@ export function SignInControl() {
       className={styles.signIn}
       title={failure ?? "Sign in to your team's workspace"}
       testId="title-sign-in"
-      onClick={start}
+      onClick={() => start()}
     >
       <LogIn size={14} />
       <span>{failure ? "Sign-in failed, try again" : "Sign in"}</span>

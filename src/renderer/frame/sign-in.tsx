@@ -7,7 +7,7 @@ import { useBridge } from "../shell/shell-context.ts";
 export interface SignIn {
   /** Why the last try failed; a cancelled one did not. */
   failure: string | undefined;
-  start: () => void;
+  start: (options?: { chooseAccount: boolean }) => void;
   cancel: () => void;
 }
 
@@ -19,10 +19,10 @@ export function SignInProvider({ children }: { children: ReactNode }) {
   const [failure, setFailure] = useState<string>();
   const tries = useRef(0);
   const signIn = useMemo(() => {
-    const start = async () => {
+    const start: SignIn["start"] = async (options) => {
       const own = ++tries.current;
       setFailure(undefined);
-      const result = await shell.signIn().catch(refusal);
+      const result = await shell.signIn(options).catch(refusal);
       // A cancelled or newer try has made this answer old.
       if (own === tries.current && !result.ok) setFailure(result.message);
     };
@@ -30,7 +30,7 @@ export function SignInProvider({ children }: { children: ReactNode }) {
       tries.current += 1;
       quietly(shell.cancelSignIn());
     };
-    return { failure, start: () => void start(), cancel };
+    return { failure, start, cancel };
   }, [shell, failure]);
   return <SignInContext value={signIn}>{children}</SignInContext>;
 }

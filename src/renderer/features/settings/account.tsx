@@ -5,6 +5,7 @@ import {
   SettingsSectionBlock,
 } from "@quillmere/ui/settings/settings-rows.tsx";
 import { RefreshCw } from "lucide-react";
+import { useSignIn } from "../../frame/sign-in.tsx";
 import { useUpdateStatus } from "../../frame/update-status.ts";
 import { goOnAt } from "../../lib/go-on.ts";
 import { quietly } from "../../lib/quietly.ts";
@@ -19,8 +20,10 @@ export function Account() {
   const bridge = useBridge();
   const state = useShell();
   const hasLeft = useHasLeft();
+  const signIn = useSignIn();
   const acts: Record<AccountAct, () => Promise<unknown>> = {
     ...gateAsks(bridge),
+    "sign-in": async () => signIn.start({ chooseAccount: true }),
     async "sign-out"() {
       await bridge.shell.signOut();
       // Whoever is signed out has tabs of their own.

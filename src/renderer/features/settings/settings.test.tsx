@@ -349,6 +349,14 @@ test("a tracker is connected with a key, and its first sync counts along until i
   await expect.poll(() => calls.filter((path) => path === "github.status").length).toBe(3);
 });
 
+test("a sign-in that fails from here is told in the title bar", async () => {
+  const message = "The browser did not come back.";
+  const members = { shell: { signIn: async () => ({ ok: false, message }) } };
+  openSettings("Account", { state: localState(), members });
+  fireEvent.click(screen.getAllByRole("button", { name: "Sign in" }).at(-1) ?? document.body);
+  expect((await screen.findByTitle(message)).textContent).toBe("Sign-in failed, try again");
+});
+
 test.each<[string, ShellState, string[]]>([
   ["Local without a service", testState({ available: { local: true, hosted: false } }), []],
   ["Local, signed out", localState(), ["Use hosted", "Sign in"]],
