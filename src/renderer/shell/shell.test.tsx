@@ -223,6 +223,16 @@ test("the menu and the keys do the same", () => {
   expect(screen.queryByRole("complementary")).toBeNull();
 });
 
+test("behind a dialog no key and no menu changes anything", () => {
+  const background = openWindow({ tabs: tabSet("home* inbox") });
+  press("Slash");
+  for (const code of ["KeyW", "Digit2", "KeyB", "Comma"]) expect(press(code)).toBe(false);
+  act(() => background.sendCommand("close-tab"));
+  press("Escape", { key: "Escape", ctrlKey: false });
+  expect(openTabs().getByRole("button", { current: "page" }).ariaLabel).toBe("Home");
+  expect(screen.getByRole("complementary")).toBeTruthy();
+});
+
 test("the focus on a tab that closes goes to the next one", () => {
   openWindow({ tabs: tabSet("home* inbox") });
   const focused = () => document.activeElement?.getAttribute("aria-label");

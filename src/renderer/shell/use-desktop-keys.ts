@@ -9,7 +9,7 @@ import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import { useEffect, useEffectEvent } from "react";
 import type { MenuCommand } from "../../shared/channels.ts";
 import { deepLinkFor } from "../../shared/deep-links.ts";
-import { COMMAND_ACTION, meaningOf, type WindowAction } from "./key-press.ts";
+import { COMMAND_ACTION, meaningOf, type PressMeaning, type WindowAction } from "./key-press.ts";
 import { useOverlays } from "./overlays.tsx";
 import { useBridge, useNavigate, useRoute, useSidebar } from "./shell-context.ts";
 import { useNewIssue } from "./use-new-issue.ts";
@@ -21,6 +21,15 @@ const TO_WRITE: ReadonlySet<WindowAction> = new Set([
   "wendrel",
   "newSession",
   "newIssue",
+]);
+
+/** These open a layer over a dialog, or change nothing. */
+const BESIDE_DIALOGS: ReadonlySet<WindowAction> = new Set([
+  "palette",
+  "newTab",
+  "newSession",
+  "shortcuts",
+  "copyLink",
 ]);
 
 /** Runs the window's shortcuts and the menu's commands. `system` is the bridge's word for it. */
@@ -36,6 +45,7 @@ export function useDesktopKeys(system: string): void {
     const meaning = meaningOf(event, platform, tabs?.state.tabs ?? []);
     if (!meaning) return focusAnswer(event);
     event.preventDefault();
+    if (isCovered(meaning)) return;
     if ("tab" in meaning) return tabs?.activate(meaning.tab.id);
     if (TO_WRITE.has(meaning.action)) holdLetters();
     actions[meaning.action]();
@@ -47,8 +57,17 @@ export function useDesktopKeys(system: string): void {
     return () => window.removeEventListener("keydown", listen);
   }, []);
 
-  const command = useEffectEvent((name: MenuCommand) => actions[COMMAND_ACTION[name]]?.());
+  const command = useEffectEvent((name: MenuCommand) => {
+    const action = COMMAND_ACTION[name];
+    if (!isCovered({ action })) actions[action]?.();
+  });
   useEffect(() => bridge.navigation.onCommand((name) => command(name)), [bridge]);
+}
+
+/** Whether it would change what lies behind a dialog, perhaps the very thing that the dialog asks about. */
+function isCovered(meaning: PressMeaning): boolean {
+  const isBeside = "action" in meaning && BESIDE_DIALOGS.has(meaning.action);
+  return !isBeside && document.querySelector("[aria-modal]") !== null;
 }
 
 function useWindowActions(): Record<WindowAction, () => void> {
