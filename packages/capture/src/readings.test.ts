@@ -4,13 +4,13 @@ import type { Followed } from "./follow.ts";
 import { MOST_AT_ONCE, Readings } from "./readings.ts";
 import type { Source } from "./source.ts";
 
-const readingsWith = (follow: () => Promise<Followed>) =>
-  new Readings({
-    follow,
-    log: () => undefined,
-    now: () => 0,
-    signal: new AbortController().signal,
-  });
+const SURROUNDINGS = {
+  log: () => undefined,
+  now: () => 0,
+  signal: new AbortController().signal,
+};
+
+const readingsWith = (follow: () => Promise<Followed>) => new Readings({ ...SURROUNDINGS, follow });
 
 function source(path: string): Source {
   const open = () => Promise.reject(new Error("Nobody opens it."));
@@ -30,6 +30,25 @@ test("hundreds of files that come at once are read a few at a time", async () =>
   const sources = Array.from({ length: 300 }, (_, index) => source(`session-${index}`));
   await Promise.all(sources.map((one) => readings.read(one)));
   expect([done, most]).toEqual([300, MOST_AT_ONCE]);
+});
+
+test("a session is read on after it was read while somebody waited for its earlier file", async () => {
+  const { promise: isEarlierRead, resolve } = Promise.withResolvers<void>();
+  const followed: string[] = [];
+  const readings = new Readings({
+    ...SURROUNDINGS,
+    follow: async ({ key, stamp }) => {
+      if (key === "earlier") await isEarlierRead;
+      followed.push(`${key} ${stamp}`);
+      return "done";
+    },
+  });
+  const listed = readings.read({ ...source("session"), earlier: source("earlier") });
+  await readings.read(source("session"));
+  resolve();
+  await listed;
+  await readings.read({ ...source("session"), stamp: "2" });
+  expect(followed).toEqual(["session 1", "earlier 1", "session 2"]);
 });
 
 test("a session that was being read while its repository was enabled is read again", async () => {

@@ -72,8 +72,9 @@ export class Readings {
   /** Never rejects. A change while a source is being read is read right after. */
   async read(source: Source): Promise<void> {
     const { key, path, changedAt, earlier } = source;
+    if (earlier && this.isNew(source)) await this.read(earlier);
+    // Somebody else may have read it meanwhile.
     if (!this.isNew(source)) return this.#running.get(key);
-    if (earlier) await this.read(earlier);
     // A database holds many sessions.
     this.#changedAt.set(path, Math.max(changedAt, this.#changedAt.get(path) ?? 0));
     this.#next.set(key, source);
