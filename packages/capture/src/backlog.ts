@@ -21,9 +21,7 @@ export class Backlog {
   /** Reads them beside the live sessions. A newer listing takes the place of an older one. */
   add(sources: Source[]): void {
     this.#listed = sources;
-    this.#running ??= this.#readListed().finally(() => {
-      this.#running = undefined;
-    });
+    this.#running ??= this.#readListed();
   }
 
   /** Reads them now, and comes back when that is done. */
@@ -43,6 +41,8 @@ export class Backlog {
       this.#listed = undefined;
       await this.read(sources, PAUSE_MS);
     }
+    // Not a moment later: a listing that comes from here on has to be read anew.
+    this.#running = undefined;
   }
 
   async #readOnce(sources: Source[], pauseMs: number): Promise<void> {

@@ -24,3 +24,23 @@ test("work goes on while there is some, rests after it, and begins again when it
   pulse.wake();
   await vi.waitFor(() => expect(done.slice(4)).toEqual(["four", "nothing"]));
 });
+
+test.each([0, 1, 2, 3, 4])("it hears who wakes it %i moments after its work", async (moments) => {
+  let rounds = 0;
+  const wakeLater = async () => {
+    for (let moment = 0; moment < moments; moment += 1) await undefined;
+    pulse.wake();
+  };
+  const pulse: Pulse = new Pulse({
+    pauseMs: 1,
+    signal: new AbortController().signal,
+    onTrouble: () => undefined,
+    async work() {
+      rounds += 1;
+      if (rounds === 1) void wakeLater();
+      return false;
+    },
+  });
+  pulse.wake();
+  await vi.waitFor(() => expect(rounds).toBe(2));
+});

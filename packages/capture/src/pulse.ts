@@ -21,9 +21,7 @@ export class Pulse {
   /** There is something to do, after a pause. */
   wake(): void {
     this.#isWanted = true;
-    this.#beating ??= this.#beat().finally(() => {
-      this.#beating = undefined;
-    });
+    this.#beating ??= this.#beat();
   }
 
   async settled(): Promise<void> {
@@ -43,5 +41,7 @@ export class Pulse {
       // It may also have been woken while it worked.
       if (hasMore) this.#isWanted = true;
     }
+    // Not a moment later: whoever wakes it from here on has to begin anew.
+    this.#beating = undefined;
   }
 }
