@@ -20,20 +20,21 @@ export function freeMemoryAtRest(): void {
     const { utilization } = performance.eventLoopUtilization(now, before);
     before = now;
     if (utilization > BUSY || heapBytes() < keptBytes * WORTH_IT) return;
-    collectGarbage();
-    keptBytes = heapBytes();
+    if (collectGarbage()) keptBytes = heapBytes();
   };
   setInterval(look, LOOK_MS).unref();
 }
 
 const heapBytes = () => getHeapStatistics().total_heap_size;
 
-function collectGarbage(): void {
+/** Answers whether it could: the flag is the whole program's, and another thread may just take it back. */
+function collectGarbage(): boolean {
   // New contexts alone hear of the flag.
   setFlagsFromString("--expose-gc");
-  const collect = runInNewContext("gc");
+  const collect = runInNewContext("globalThis.gc");
   // While it is set, Node compiles all that it loads anew: what it has kept counts for other flags.
   setFlagsFromString("--no-expose-gc");
   // Any other flavor leaves young objects the room that they had while there was much to do.
-  collect({ type: "major", flavor: "last-resort" });
+  collect?.({ type: "major", flavor: "last-resort" });
+  return collect !== undefined;
 }
