@@ -2,6 +2,7 @@
 
 import type { Route } from "@quillmere/schema/places.ts";
 import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
+import { Modal } from "@quillmere/ui/dialogs/modal.tsx";
 import { isAction } from "@quillmere/ui/menus/entries.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
@@ -369,6 +370,21 @@ test.each<[string, (background: TestBridge) => void]>([
   act(() => lead(background));
   expect(screen.getByTestId("screen-home")).toBeTruthy();
   expect(onSaved).toHaveBeenCalledExactlyOnceWith("Tides");
+});
+
+test("a link from outside takes nobody out of the field of a dialog", () => {
+  const Component = () => (
+    <Modal label="New session" width={400} onClose={() => {}}>
+      <input />
+    </Modal>
+  );
+  const dialog = defineFeature({ id: "dialog", slot: "topBarActions", Component });
+  const background = openWindow({ features: [dialog], tabs: tabSet("inbox*") });
+  const field = screen.getByRole("textbox");
+  fireEvent.click(field);
+  act(() => background.sendRoute({ kind: "home" }));
+  expect(screen.getByTestId("screen-home")).toBeTruthy();
+  expect(document.activeElement).toBe(field);
 });
 
 test("a button that goes once it has done its part leaves the focus in the panel", async () => {

@@ -4,7 +4,7 @@ import type { WindowPlaces } from "./window-places.ts";
 
 /**
  * Keys, the menu and links from outside lead to another place while somebody writes. Fields that save
- * when they are left hear of it here: a field that goes with its screen gets no blur.
+ * when they are left hear of it here: a field that goes with its screen gets no blur. One in a dialog stays.
  */
 export function useLeftField(places: WindowPlaces): void {
   useEffect(() => {
@@ -14,7 +14,7 @@ export function useLeftField(places: WindowPlaces): void {
       if (place === shown) return;
       shown = place;
       const field = document.activeElement;
-      if (isTextField(field)) field.blur();
+      if (isTextField(field) && !field.closest("[aria-modal]")) field.blur();
     });
   }, [places]);
 }
