@@ -134,10 +134,11 @@ test.each([
       wordItem(2, "a)", "or later"),
       wordItem(1, "4.", "Low"),
       wordItem(1, "·", "Ebb"),
+      "<p class=MsoNormal><o:p>&nbsp;</o:p></p>",
       "<p class=MsoNormal style='mso-list:none'>End<o:p></o:p></p>",
       wordItem(2, "·", "Flood"),
     ].join("\n"),
-    is: "Tides\n\n3. High\n   - at **noon**\n\n   1. or later\n4. Low\n\n- Ebb\n\nEnd\n\n- Flood",
+    is: "Tides\n\n3. High\n   - at **noon**\n\n   1. or later\n4. Low\n\n- Ebb\n\n\n\nEnd\n\n- Flood",
   },
   {
     from: "GitHub",

@@ -29,12 +29,15 @@ export function readPastedHtml(html: string): string {
   return page.body.innerHTML;
 }
 
-/** Google Docs has a line break between two blocks for an empty paragraph. */
+/** Google Docs has a line break between two blocks for an empty paragraph, Word a paragraph with a hard blank. */
 function makeEmptyLines(page: Document): void {
   for (const line of page.querySelectorAll("br:not(:last-child)")) {
     const { previousSibling: above } = line;
-    if (above instanceof Element && above.matches(BLOCKS))
-      line.replaceWith(page.createElement("p"));
+    const isBetween = above instanceof Element && above.matches(BLOCKS);
+    if (isBetween) line.replaceWith(page.createElement("p"));
+  }
+  for (const line of page.querySelectorAll("p")) {
+    if (line.textContent === "\u00A0") line.replaceChildren();
   }
 }
 
