@@ -13,6 +13,9 @@ export interface HeldRepositoriesOptions {
   now(): number;
 }
 
+/** Where the lock of each repository lies that some process reads. */
+export const locksIn = (folder: string) => join(folder, "locks");
+
 /** The repositories that this process reads, of all processes that capture on this computer. */
 export class HeldRepositories {
   readonly #options: HeldRepositoriesOptions;
@@ -80,7 +83,7 @@ export class HeldRepositories {
     const { folder, now } = this.#options;
     // It was there at the start. Whoever removed it does not want it back.
     if (!existsSync(folder)) return false;
-    const lock = takeLockFolder(join(folder, "locks", hash("sha256", root).slice(0, 16)), now);
+    const lock = takeLockFolder(join(locksIn(folder), hash("sha256", root).slice(0, 16)), now);
     if (lock) this.#locks.set(root, lock);
     return lock !== undefined;
   }

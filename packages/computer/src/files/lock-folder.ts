@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isRunning } from "../is-running.ts";
@@ -46,6 +54,18 @@ export async function waitForLockFolder(
     const release = takeLockFolder(lock, now);
     if (release || attempt >= attempts) return release;
     await sleep(pauseMs);
+  }
+}
+
+/**
+ * Frees the locks in a folder that an earlier thread of this process held when it died: the process lives on, so
+ * they would count for long. Only for whoever takes locks there alone in this process.
+ */
+export function freeLocksOfDeadThread(folder: string): void {
+  if (!existsSync(folder)) return;
+  for (const name of readdirSync(folder)) {
+    const lock = join(folder, name);
+    if (holderIn(join(lock, "pid")) === process.pid) dropLock(lock);
   }
 }
 

@@ -1,6 +1,8 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { CaptureEngine } from "@quillmere/capture/engine.ts";
+import { locksIn } from "@quillmere/capture/held-repositories.ts";
 import { CaptureRoutes } from "@quillmere/capture/routes.ts";
+import { freeLocksOfDeadThread } from "@quillmere/computer/files/lock-folder.ts";
 import { captureHere } from "../capture-here.ts";
 import type { JobsOptions } from "./jobs.ts";
 
@@ -42,7 +44,9 @@ export class Capture {
     const { env, stores, log } = this.#options;
     const routes = new CaptureRoutes({ env, local: stores });
     const roots = () => readEnabledRoots(env);
-    const engine = new CaptureEngine({ ...captureHere(env, routes), roots, log });
+    const here = captureHere(env, routes);
+    freeLocksOfDeadThread(locksIn(here.folder));
+    const engine = new CaptureEngine({ ...here, roots, log });
     engine.start();
     return engine;
   }
