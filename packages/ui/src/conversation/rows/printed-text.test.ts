@@ -14,6 +14,13 @@ test.each([
     `a 1\nb 1\n${ESC}[2A${ESC}[2Ka 2\n${ESC}[2Kb 2\n`,
     "a 2\nb 2\n",
   ],
+  [
+    "a line that is drawn anew above others",
+    `a 1\nb 1\nc 1\n${ESC}[3A\r${ESC}[2Ka 2\r${ESC}[3BDone`,
+    "a 2\nb 1\nc 1\nDone",
+  ],
+  ["steps in place of blanks", `one${ESC}[2Ctwo${ESC}[3D2`, "one  2wo"],
+  ["a bell and other signs without a shape", "a\u0007b\u0000\tc", "ab\tc"],
   ["a spinner", `| wait\b\b\b\b\b\b${ESC}[1G${ESC}[Jready`, "ready"],
   [
     "a window's title and a link",

@@ -4,9 +4,9 @@
  */
 const SENT =
   // biome-ignore lint/suspicious/noControlCharactersInRegex: commands begin with ESC
-  /\x1b\[(\d*)[\d;:?<=>]*([@-~])|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)?|\x1b[()#]?.?|([\n\r\b])|([^\x1b\n\r\b]+)/g;
+  /\x1b\[(\d*)[\d;:?<=>]*([@-~])|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)?|\x1b[()#]?.?|([\n\r\b])|([^\x00-\x08\x0a-\x1f\x7f]+)/g;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the same
-const COMMANDS = /[\x1b\r\b]/;
+const COMMANDS = /[\x00-\x08\x0b-\x1f\x7f]/;
 
 /** Columns of a terminal, at the most. */
 const WIDTH = 500;
@@ -31,6 +31,9 @@ export function printedText(sent: string): string {
       lines[row] ??= "";
     }
     if (command === "A") row = Math.max(0, row - (number || 1));
+    if (command === "B") row = Math.min(lines.length - 1, row + (number || 1));
+    if (command === "C") column += Math.min(number || 1, WIDTH);
+    if (command === "D") column = Math.max(0, column - (number || 1));
     if (command === "G") column = Math.min(number || 1, WIDTH) - 1;
     if (command === "K") lines[row] = number === 2 ? "" : line.slice(0, column);
     if (command === "J" && number === 0) lines.splice(row, lines.length, line.slice(0, column));
