@@ -119,6 +119,7 @@ test.each([
     "ok: Two files.",
   ],
   ["<tool_use_error>No such file</tool_use_error>", "ok: No such file"],
+  ["(Bash completed with no output)", "ok: "],
   ["Async agent launched successfully. (Never quote this.)\nagentId: a1b2", "ok: Started"],
 ])("a result as its tool gave it, in %j", (content, told) => {
   expect(said(factsOf(claudeCode, [result("t", content)]))).toEqual([[told]]);

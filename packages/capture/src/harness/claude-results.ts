@@ -15,6 +15,9 @@ const ERROR = /^\s*<tool_use_error>([\s\S]*)<\/tool_use_error>\s*$/;
 const INTERRUPTED =
   /^\[Request interrupted by user(?: for tool use)?\]$|\bthis call was stopped while running\b/;
 
+/** Stands in place of an output that is empty. */
+const SILENCE = /^\(\w+ completed with no output\)$/;
+
 /** What follows these words is for the agent alone. */
 const LATER_RESULT = "Async agent launched successfully";
 
@@ -53,6 +56,7 @@ function resultText(content: unknown): string {
 /** The result as the tool gave it, without what Claude Code tells its model around it. */
 function withoutNotes(text: string): string {
   if (text.startsWith(LATER_RESULT)) return "Started";
+  if (SILENCE.test(text)) return "";
   const end = text.trimEnd();
   const reminder = end.endsWith("</system-reminder>") ? end.lastIndexOf("<system-reminder>") : -1;
   if (reminder !== -1) return withoutNotes(end.slice(0, reminder).trimEnd());

@@ -60,7 +60,10 @@ function commandResult(text: string): { content: string; isError: boolean } {
   const start = /(?:^|\n)Output: /.exec(text);
   if (!start) return { content: text, isError: false };
   const [content = "", facts = ""] = splitAtFacts(text.slice(start.index + start[0].length));
-  return { content, isError: /^(?:Exit Code: (?!0$)|Signal: \w)/m.test(facts) };
+  return {
+    content: content === "(empty)" ? "" : content,
+    isError: /^(?:Exit Code: (?!0$)|Signal: \w)/m.test(facts),
+  };
 }
 
 function splitAtFacts(output: string): [string, string] {

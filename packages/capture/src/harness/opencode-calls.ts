@@ -17,7 +17,8 @@ export function resultOf(run: Json, name: string, toolUseId: string): SessionCon
   const hasFailed = typeof exit === "number" && exit !== 0;
   // What the agent called by a wrong name, or with a wrong input, counts as a call of this tool.
   const isError = run.status === "error" || hasFailed || name === "invalid";
-  const output = textOf(run.output) ?? textOf(run.error) ?? "";
+  const told = textOf(run.output) ?? textOf(run.error) ?? "";
+  const output = name === "bash" && told === "(no output)" ? "" : told;
   const answers =
     name === "question" && !isError
       ? answerLines(askedIn(recordOf(run.input)), ({ question }) => quotedAnswer(output, question))

@@ -33,6 +33,7 @@ test.each([
     told: "ok: Two files.",
   },
   { tool: "bash", output: "no", metadata: { exit: 1 }, told: "failed: no" },
+  { tool: "bash", output: "(no output)", metadata: { exit: 0 }, told: "ok: " },
   { tool: "invalid", output: "no such tool", told: "failed: no such tool" },
 ])("the result of $tool reads $told", ({ tool, told, ...run }) => {
   const call = { type: "tool", tool, callID: "c", state: { status: "completed", ...run } };
