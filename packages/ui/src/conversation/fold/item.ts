@@ -33,7 +33,7 @@ export interface ActivityStep {
   result?: ToolResult;
   /** Its result will never come: the conversation has moved on. */
   unrecorded?: boolean;
-  /** Nobody has answered whether it may run, so it has not. */
+  /** Nobody has answered whether it, or a call before it, may run, so it has not. */
   unanswered?: boolean;
 }
 

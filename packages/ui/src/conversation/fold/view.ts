@@ -38,7 +38,13 @@ export function viewOf(state: ConversationState, live?: boolean): ConversationVi
   const { run } = state;
   const isOver =
     state.sessionEnded !== undefined || run.phase === "ended" || run.phase === "declined";
-  const { items, changes, unrecorded, current } = settle(state.items, isOver);
+  const asked = new Set(
+    state.open.flatMap((at) => {
+      const card = state.items[at];
+      return card?.kind === "permission" ? card.requestId : [];
+    }),
+  );
+  const { items, changes, unrecorded, current } = settle(state.items, isOver, asked);
   const isStarting = run.phase === "starting" && !isOver;
   const hasEnded = isOver && live !== true;
   const isRunning = !hasEnded && (isStarting || (live ?? run.phase === "running"));
@@ -152,9 +158,13 @@ interface Steps {
 
 /**
  * A call that the agent has moved past gets no result any more: it neither runs nor is the step under
- * way. What people write meanwhile says nothing of that.
+ * way. What people write meanwhile says nothing of that. `asked` are the calls that wait for a yes.
  */
-export function settle(items: readonly ConversationItem[], isOver: boolean): Steps {
+export function settle(
+  items: readonly ConversationItem[],
+  isOver: boolean,
+  asked: ReadonlySet<string> = new Set(),
+): Steps {
   const lastMessage = isOver
     ? items.length
     : Math.max(
@@ -167,8 +177,24 @@ export function settle(items: readonly ConversationItem[], isOver: boolean): Ste
     changes: [...past.changes],
     unrecorded: new Set(past.unrecorded),
   };
-  for (const item of items.slice(lastMessage)) addItem(steps, item);
+  let isHeldUp = false;
+  for (const item of items.slice(lastMessage)) {
+    if (item.kind !== "activity") addItem(steps, item);
+    else {
+      const first: number = isHeldUp ? 0 : item.steps.findIndex(({ id }) => asked.has(id));
+      isHeldUp = first !== -1;
+      addItem(steps, isHeldUp ? heldUp(item, first) : item);
+    }
+  }
   return steps;
+}
+
+/** An agent makes one call after the other: those behind one that waits for a yes have not begun. */
+function heldUp(item: ActivityItem, first: number): ActivityItem {
+  const steps = item.steps.map((step, place) =>
+    place >= first && step.status === "pending" ? { ...step, unanswered: true } : step,
+  );
+  return { ...item, steps };
 }
 
 const pastSteps = growingFold(

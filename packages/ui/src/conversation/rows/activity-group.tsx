@@ -51,11 +51,8 @@ export function ActivityGroup({ steps, root, agent, live }: ActivityGroupProps) 
 export function ActivityLine({ steps: all, root, live }: Omit<ActivityGroupProps, "agent">) {
   const [isOpen, setOpen] = useState(false);
   const isUnderWay = ({ status, unrecorded }: ActivityStep) => status === "pending" && !unrecorded;
-  // The card that asks for a call tells of it, and those behind it have not begun.
-  const asked = all.findIndex(({ unanswered }) => unanswered);
-  const steps = all.filter(
-    (step, place) => !step.unanswered && !(asked !== -1 && place > asked && isUnderWay(step)),
-  );
+  // The card that asks for a call tells of it.
+  const steps = all.filter(({ unanswered }) => !unanswered);
   const current = live ? steps.findLast(isUnderWay) : undefined;
   if (current && !isEdit(current)) {
     return (

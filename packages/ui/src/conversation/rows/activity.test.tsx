@@ -89,12 +89,24 @@ test("a command that waits for a yes in its agent's own terminal is named, and d
 });
 
 test("a command behind one that waits for a yes does not seem to run", () => {
-  const steps = stepsOf(call("a", "Bash"), call("b", "Bash"));
-  const asked = steps.map((step) => (step.id === "a" ? { ...step, unanswered: true } : step));
-  const { container, rerender } = render(<ActivityGroup steps={asked} live />);
-  expect(container.textContent).toBe("");
-  rerender(<ActivityGroup steps={steps} live />);
-  expect(screen.getByRole("status").textContent).toBe("Ran a command");
+  const ask = { requestId: "a", tool: "Bash", options: [] };
+  const inputs = [
+    agentSays(1, "", call("a", "Bash"), call("b", "Bash")),
+    runEvent(2, "permission_requested", ask),
+    // Agents write on while they ask.
+    agentSays(3, "", call("c", "Bash")),
+  ];
+  const lines = (...later: ConversationInput[]) => {
+    const state = reduceConversation(emptyConversation(), [...inputs, ...later]);
+    return viewOf(state, true).items.flatMap((item) => {
+      if (item.kind !== "activity") return [];
+      cleanup();
+      return render(<ActivityLine steps={item.steps} live />).container.textContent;
+    });
+  };
+  expect(lines()).toEqual(["", ""]);
+  const allowed = runEvent(4, "permission_resolved", { requestId: "a", optionId: "yes" });
+  expect(lines(allowed)).toEqual(["Ran a command", "Ran a command"]);
 });
 
 test("a command whose result never came does not seem to run for ever", () => {
