@@ -167,8 +167,9 @@ export class Run {
         onThink: () => this.#work(),
         onWrite: (part, text) => this.#activity.write(part, text),
         onCall: (call) => {
-          // Between two turns only helpers use tools, and the run waits.
-          if (this.#idleSince === undefined) this.#activity.showCall(call);
+          // Between two turns only helpers use tools, and what follows a call that waits for a yes waits, too.
+          const isWaiting = this.#idleSince !== undefined || this.#asks.areOpen;
+          if (!isWaiting) this.#activity.showCall(call);
         },
         onAutoOff: () => void this.#mode.noteAutoOff(),
         onJobs: (jobs, settled) => {
