@@ -147,6 +147,7 @@ test.each([
   ["Bash", "[Request interrupted by user for tool use]", "Interrupted"],
   ["Bash", "Exit code 1", "Exit code 1"],
   ["ExitPlanMode", REFUSED, "Not approved"],
+  ["ExitPlanMode", "<tool_use_error>No plan</tool_use_error>", "No plan"],
   [
     "ExitPlanMode",
     "The user provided the following reason for the rejection:  Test it",

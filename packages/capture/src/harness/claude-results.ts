@@ -32,14 +32,17 @@ export function toolResult(
   const toolUseId = textOf(block.tool_use_id);
   if (!toolUseId) return undefined;
   const isError = block.is_error === true;
-  const content = withoutNotes(resultText(block.content));
+  const told = resultText(block.content);
+  const content = withoutNotes(told);
+  // A call that Claude Code itself turned down was never shown to the person.
+  const answer = ERROR.test(told) ? undefined : answerOf(open, content, isError, details);
   const patch = hunksOf(details.structuredPatch);
   const plan = open === "untold plan" && textOf(details.plan);
   return {
     kind: "tool_result",
     toolUseId,
     isError,
-    content: answerOf(open, content, isError, details) ?? (isError ? failure(content) : content),
+    content: answer ?? (isError ? failure(content) : content),
     ...(patch && { patch }),
     ...(details.type === "create" && { created: true }),
     ...(plan && { plan }),
