@@ -27,6 +27,7 @@ test.each([
   { text: "[![build](https://x.dev/b.svg)](https://x.dev)", page: "build <https://x.dev>" },
   { text: "```\nstill being written", page: "still being written\n" },
   { text: "a **half", page: "a **half" },
+  { text: "**修改:**三个文件,**「潮汐」**です", page: "修改:三个文件,「潮汐」です" },
   {
     text: "It holds[^1].\n\n[^1]: Since May.",
     page: "It holds1.\nFootnotes\n\n\nSince May. \n\n\n",

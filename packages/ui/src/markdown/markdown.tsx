@@ -1,5 +1,6 @@
 import { type ComponentType, memo } from "react";
 import ReactMarkdown, { type Components, type Options } from "react-markdown";
+import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import { CatchSideRead } from "../screen/side-read.tsx";
 import { ELEMENTS } from "./elements.tsx";
@@ -12,8 +13,8 @@ type Plugins = NonNullable<Options["remarkPlugins"]>;
 /** Renderers by the element's name. Steps over the tree may bring elements of their own. */
 type Elements = Components & { [name: `${string}-${string}`]: ComponentType };
 
-/** Tables, task lists, strikethrough and bare addresses. */
-export const GFM: Plugins = [remarkGfm];
+/** Tables, task lists, strikethrough and bare addresses; emphasis also where no blanks part the words. */
+export const GFM: Plugins = [remarkGfm, remarkCjkFriendly];
 
 export interface MarkdownProps {
   text: string;
