@@ -7,6 +7,7 @@ import {
 } from "@quillmere/api-client/hosted-workspaces.ts";
 import { ensureLocalTeamWorkspace } from "@quillmere/api-client/local-workspaces.ts";
 import { refreshMembers } from "@quillmere/daemon/team/members-files.ts";
+import { INVITATION_GONE } from "@quillmere/schema/procedures/workspace.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command, type Surroundings } from "../command.ts";
 import { asked, type Hosted, openHosted } from "../hosted/hosted-calls.ts";
@@ -14,7 +15,6 @@ import { refreshWorkspaceList } from "../hosted/workspace-list.ts";
 
 const NOT_WAITING =
   "That invitation does not wait for you any more. If you accepted it on another computer, you are on the team already.";
-const NOT_OPEN = "That invitation is no longer open. Whoever had it may have joined.";
 const ROLES = { created: "org:admin", chosen: "org:member" } as const;
 
 interface Team {
@@ -96,8 +96,8 @@ export const revokeInvitation: Command = async (surroundings) => {
   const [id = ""] = readArguments(rest, form).values;
   const client = hosted.client(team.orgId);
   const { invitations: open } = await asked(client.query("workspace.members"));
-  // The service withdraws what is gone without a word. Who may not see the list reads its refusal.
-  if (open && !open.some((invitation) => invitation.id === id)) throw new Error(NOT_OPEN);
+  // Who may not see the list reads its refusal.
+  if (open && !open.some((invitation) => invitation.id === id)) throw new Error(INVITATION_GONE);
   await asked(client.mutate("workspace.revokeInvitation", { id }));
   await noteMembers(team.orgId, surroundings);
   answer(surroundings, {}, ["Withdrew the invitation."]);

@@ -12,6 +12,9 @@ export interface WorkspaceProfile {
   chosen: boolean;
 }
 
+/** The service withdraws what is gone without a word: whoever withdraws looks first, and says this. */
+export const INVITATION_GONE = "That invitation is no longer open. Whoever had it may have joined.";
+
 export const workspaceProcedures = {
   "workspace.finishSetup": mutation(NoInput).answers<{ finishedAt: string }>(),
   "workspace.get": query(NoInput).answers<WorkspaceProfile>(),

@@ -1,3 +1,4 @@
+import { INVITATION_GONE } from "@quillmere/schema/procedures/workspace.ts";
 import { codeOf } from "@quillmere/ui/errors/failure.ts";
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
 import { HostedTeam } from "@quillmere/ui/teams/hosted-team.tsx";
@@ -37,6 +38,11 @@ export function HostedTeamBlock({ team, onChange }: HostedTeamBlockProps) {
       }
       withdraw={(id) =>
         told(async () => {
+          const { invitations: open } = await api.query("workspace.members");
+          if (open && !open.some((invitation) => invitation.id === id)) {
+            onChange();
+            throw new Error(INVITATION_GONE);
+          }
           await api.mutate("workspace.revokeInvitation", { id });
           return "Withdrew the invitation.";
         })
