@@ -98,8 +98,9 @@ export class CurrentShell {
 
   /** The way to the workspace shown, opened at its first use. */
   client(): ProcedureClient {
-    const { backend, apiUrl } = this.#state;
-    this.#client ??= this.#deps.openClient(backend, apiUrl, windowWorkspaceOrg(this.#state));
+    const { backend, apiUrl, hostedAccount } = this.#state;
+    const workspace = windowWorkspaceOrg(this.#state);
+    this.#client ??= this.#deps.openClient(backend, apiUrl, workspace, hostedAccount?.id);
     return this.#client;
   }
 

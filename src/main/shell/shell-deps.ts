@@ -9,11 +9,15 @@ export interface ShellDeps extends ShellMemory {
   facts: (localWorkspace: string | null) => ShellFacts;
   readCredentials: () => SignInRecord | undefined;
   credentialStamp: () => CredentialStamp | undefined;
-  /** Throws when this computer has no way to the backend. */
+  /**
+   * Throws when this computer has no way to the backend. Once somebody else is signed in, a client for `userId`
+   * sends nothing more.
+   */
   openClient: (
     backend: Backend,
     apiUrl: string | null,
     workspace: string | null,
+    userId: string | undefined,
   ) => ProcedureClient;
   webUrl: (backend: Backend, apiUrl: string | null) => string;
 

@@ -152,3 +152,14 @@ test("a service out of reach is told in words", async () => {
     message: expect.stringMatching(/^Could not reach 127\.0\.0\.1:1\. Check your connection/),
   });
 });
+
+test("what somebody wrote goes to nobody else who signs in while it is on its way", async () => {
+  signIn(service, env, ana);
+  const shell = startShell(async () => {});
+  service.faults.add({ on: "projects.create", status: 503, times: 1 });
+  const answer = shell.call("mutate", "projects.create", { name: "Ana's own" });
+  signIn(service, env, ben);
+  expect(await answer).toMatchObject({ ok: false, error: { code: "UNAUTHORIZED" } });
+  expect(shell.getState().hostedAccount?.name).toBe("Ben");
+  expect(await shell.call("query", "projects.list")).toMatchObject({ ok: true, data: [] });
+});

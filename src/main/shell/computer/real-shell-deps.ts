@@ -15,7 +15,6 @@ import {
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
-import type { Backend } from "../../../shared/shell-state.ts";
 import type { ConfigFile } from "../config-file.ts";
 import type { ProcedureClient, ShellDeps } from "../shell-deps.ts";
 import { shellMemory } from "../shell-memory.ts";
@@ -56,8 +55,7 @@ export function realShellDeps(options: RealShellOptions): ShellDeps {
       const token = createHash("sha256").update(credential.accessToken).digest("hex").slice(0, 16);
       return { account: `${credential.userId}@${credential.apiUrl ?? ""}`, token };
     },
-    openClient: (backend, apiUrl, workspace) =>
-      withSteadyWrites(openClient(env, backend, apiUrl, workspace)),
+    openClient: (...access) => withSteadyWrites(openClient(env, ...access)),
     webUrl: (backend, apiUrl) =>
       backend === "local" ? fallback : webUrlFor(apiUrl, { explicit, fallback }),
     refreshHostedWorkspaces: refreshWorkspaces,
@@ -91,9 +89,7 @@ export function realShellDeps(options: RealShellOptions): ShellDeps {
 
 function openClient(
   env: Environment,
-  backend: Backend,
-  apiUrl: string | null,
-  workspace: string | null,
+  ...[backend, apiUrl, workspace, userId]: Parameters<ShellDeps["openClient"]>
 ): ProcedureClient {
   if (backend === "local") {
     const access = {
@@ -107,7 +103,7 @@ function openClient(
     return { ...client, query };
   }
   if (apiUrl === null) throw new Error("No Quillmere API is configured.");
-  const tokens = createCredentialTokenSource({ env, apiUrl });
+  const tokens = createCredentialTokenSource({ env, apiUrl, userId });
   return createApiClient({ url: apiUrl, tokens, workspace });
 }
 

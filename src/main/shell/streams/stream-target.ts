@@ -25,7 +25,8 @@ export function streamTarget(state: ShellState, env: Environment): StreamTarget 
     return { kind: "local", socket, token: localToken(env), workspace: localWorkspaceOrg(state) };
   }
   if (state.apiUrl === null) throw new Error("No Quillmere API is configured.");
-  const tokens = createCredentialTokenSource({ env, apiUrl: state.apiUrl });
+  const userId = state.hostedAccount?.id;
+  const tokens = createCredentialTokenSource({ env, apiUrl: state.apiUrl, userId });
   return {
     kind: "hosted",
     url: state.apiUrl,
