@@ -83,3 +83,21 @@ test.each([
   const answer = await throughOutage(ask, clock).catch((error: Error) => error.message);
   expect([answer, now]).toEqual([row.answer, row.waitedMs]);
 });
+
+test("of two choices made in a short outage the later one counts", async () => {
+  let isOut = true;
+  const statuses: unknown[] = [];
+  const { mutate } = withSteadyWrites({
+    query: async () => null,
+    async mutate(_path, status) {
+      if (isOut) throw new Error("Nothing answers.");
+      statuses.push(status);
+      return null;
+    },
+  });
+  const first = mutate("issues.setStatus", "In progress");
+  await new Promise(setImmediate);
+  isOut = false;
+  await Promise.all([first, mutate("issues.setStatus", "Done")]);
+  expect(statuses).toEqual(["In progress", "Done"]);
+});

@@ -30,6 +30,21 @@ const CLOCK: Clock = { now: Date.now, sleep: wait };
 export function withSteadyWrites(client: ProcedureClient, clock: Clock = CLOCK): ProcedureClient {
   const { now } = clock;
   const unanswered = new Map<string, { requestId: string; at: number }>();
+  /** By path: settles when no outage holds up a write that was made by then. */
+  const heldUp = new Map<string, Promise<void>>();
+
+  /** Overtakes none of its kind that an outage holds up: what the person chose last comes last. */
+  function sendInTurn(path: string, send: () => Promise<unknown>): Promise<unknown> {
+    const earlier = heldUp.get(path);
+    const sent = throughOutage(async () => {
+      await earlier;
+      return send().catch((error: unknown) => {
+        heldUp.set(path, settled([heldUp.get(path), sent]));
+        throw error;
+      });
+    }, clock);
+    return sent;
+  }
 
   return {
     query: (path, input) => client.query(path, input),
@@ -40,7 +55,7 @@ export function withSteadyWrites(client: ProcedureClient, clock: Clock = CLOCK):
       const requestId = isAgain ? last.requestId : randomUUID();
       unanswered.delete(write);
       try {
-        return await throughOutage(() => client.mutate(path, input, { requestId }), clock);
+        return await sendInTurn(path, () => client.mutate(path, input, { requestId }));
       } catch (error) {
         const isRepeatable = procedureErrorCode(error) === null && !OF_THE_MOMENT.has(path);
         if (isRepeatable) unanswered.set(write, { requestId, at: now() });
@@ -48,6 +63,10 @@ export function withSteadyWrites(client: ProcedureClient, clock: Clock = CLOCK):
       }
     },
   };
+}
+
+async function settled(work: (Promise<unknown> | undefined)[]): Promise<void> {
+  await Promise.allSettled(work);
 }
 
 /** Asks again while nothing answers. */
