@@ -26,7 +26,7 @@ const ok = (data: unknown): CallResult => ({ ok: true, data });
 interface Options {
   state?: Partial<ShellState>;
   members?: BridgeMembers;
-  answers?: Record<string, (input: unknown) => CallResult>;
+  answers?: Record<string, (input: unknown) => CallResult | Promise<CallResult>>;
 }
 
 /** The settings, and the calls that they make. */
@@ -347,6 +347,28 @@ test("a tracker is connected with a key, and its first sync counts along until i
   // GitHub's part was not blanked by its failure, and is read once more with the end of the sync.
   expect(screen.getByText(/^GitHub's connection could not be read just now/)).toBeTruthy();
   await expect.poll(() => calls.filter((path) => path === "github.status").length).toBe(3);
+});
+
+test("who looks elsewhere while a tracker connects finds it connected", async () => {
+  const isAccepted = Promise.withResolvers<void>();
+  let connection = {};
+  openSettings("Integrations", {
+    state: hosted,
+    answers: {
+      "integrations.connect": async () => {
+        await isAccepted.promise;
+        connection = { connected: true, connection: { scope: {} }, status: synced };
+        return ok(null);
+      },
+      "integrations.list": () => ok([{ ...tracker, connected: false, ...connection }]),
+    },
+  });
+  fireEvent.change(await screen.findByLabelText("Linear API key"), { target: { value: "right" } });
+  fireEvent.click(screen.getByRole("button", { name: "Connect Linear" }));
+  go("General");
+  await act(async () => isAccepted.resolve());
+  go("Integrations");
+  expect(await screen.findByText(/^Synced/)).toBeTruthy();
 });
 
 test("a sign-in that fails from here is told in the title bar", async () => {
