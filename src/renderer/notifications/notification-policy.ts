@@ -44,6 +44,13 @@ export class NotificationPolicy {
     this.#timer = setTimeout(() => this.#flush(), waitMs);
   }
 
+  /** Drops what waits: another workspace has no place for it. */
+  dispose(): void {
+    clearTimeout(this.#timer);
+    this.#flushAt = Infinity;
+    this.#pending = [];
+  }
+
   /** Where a click on a notification leads. */
   setOpener(open: ((href: string) => void) | undefined): void {
     this.#open = open;

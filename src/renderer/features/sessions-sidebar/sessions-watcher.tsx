@@ -23,5 +23,6 @@ export function SessionsWatcher() {
     policy.setOpener((href) => open(routeForHref(href)));
     return () => policy.setOpener(undefined);
   }, [policy, open]);
+  useEffect(() => () => policy.dispose(), [policy]);
   return null;
 }
