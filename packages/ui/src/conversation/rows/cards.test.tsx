@@ -70,6 +70,25 @@ test("a refused answer says why and keeps what was typed", async () => {
   expect(screen.getByDisplayValue("XML")).toBeTruthy();
 });
 
+test.each<[string, Partial<QuestionItem>, open: string | undefined, field: string]>([
+  ["a question", {}, undefined, "Your own answer to: Which format?"],
+  ["a plan", { mode: "plan", questions: [] }, "Request changes", "What should change"],
+])(
+  "%s that a colleague answers leaves the words that were being written",
+  (_, fields, open, field) => {
+    const calls = { onAnswer: async () => {}, onDecidePlan: async () => {} };
+    const { rerender } = render(<QuestionCard item={ask(fields)} {...calls} />);
+    if (open) press(open);
+    type(field, "XML, as before");
+    rerender(
+      <QuestionCard item={ask({ ...fields, state: "answered", answer: "JSON" })} {...calls} />,
+    );
+    expect(screen.getByText("What you were writing:").parentElement?.textContent).toBe(
+      "What you were writing: XML, as before",
+    );
+  },
+);
+
 test("a plan goes back with words, which outlast a look at the other buttons", () => {
   const onDecidePlan = vi.fn(async () => {});
   openCard({ mode: "plan", questions: [], plan: "Split it." }, { onDecidePlan });

@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { useDraft } from "../../composer/use-draft.ts";
 import { PrimaryButton, QuietButton, SecondaryButton } from "../../controls/button.tsx";
 import { TextArea } from "../../controls/field.tsx";
 import type { Send } from "../steering/use-send.ts";
@@ -14,17 +13,18 @@ export interface PlanDecision {
 const MAX_FEEDBACK = 4_000;
 
 export interface PlanButtonsProps {
-  /** The place of the half-written wishes. */
-  draftKey: string;
+  /** What should change, half-written. */
+  feedback: string;
+  setFeedback: (text: string) => void;
   sending: Send;
   /** Answers the request that carried the plan. Without it the answer is a message. */
   onDecide?: (decision: PlanDecision) => Promise<unknown>;
   onAnswer: (text: string) => void;
 }
 
-export function PlanButtons({ draftKey, sending, onDecide, onAnswer }: PlanButtonsProps) {
+export function PlanButtons(props: PlanButtonsProps) {
+  const { feedback, setFeedback, sending, onDecide, onAnswer } = props;
   const { isBusy, send } = sending;
-  const [feedback, setFeedback] = useDraft(draftKey);
   const [isRevising, setRevising] = useState(feedback !== "");
   if (!onDecide) {
     const decline = "Not yet. Keep planning and tell me what you would change.";

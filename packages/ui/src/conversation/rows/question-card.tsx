@@ -1,6 +1,7 @@
 import { stripMarkdown } from "@quillmere/schema/plain-text.ts";
 import { MessageCircleQuestionMark } from "lucide-react";
 import type { ReactNode } from "react";
+import { useDraft } from "../../composer/use-draft.ts";
 import { PrimaryButton } from "../../controls/button.tsx";
 import { TextField } from "../../controls/field.tsx";
 import { PlainButton } from "../../controls/plain-button.tsx";
@@ -44,7 +45,8 @@ export function QuestionCard(props: QuestionCardProps) {
   const { mode, questions, plan, state, askRequestId } = item;
   const sending = useSend();
   const draftKey = askRequestId ?? item.id;
-  const { replies, setReply, forget } = useReplies(draftKey, questions);
+  const { replies, unsent, setReply, forget } = useReplies(draftKey, questions);
+  const [feedback, setFeedback] = useDraft(`plan:${draftKey}`);
   const isOpen = state === "open";
   const given = questions.map((one) => ({ picked: picksIn(item.answer ?? "", one), typed: "" }));
   const isPlan = mode === "plan";
@@ -82,7 +84,8 @@ export function QuestionCard(props: QuestionCardProps) {
       )}
       {isPlan && canAnswer && (
         <PlanButtons
-          draftKey={`plan:${draftKey}`}
+          feedback={feedback}
+          setFeedback={setFeedback}
           sending={sending}
           onDecide={onDecidePlan}
           onAnswer={(text) => answer({ text, answers: {} })}
@@ -93,6 +96,7 @@ export function QuestionCard(props: QuestionCardProps) {
       )}
       {state === "answered" && item.answer && <GivenAnswer item={item} nameOf={nameOf} />}
       {state === "closed" && <p className={styles.fact}>{NOBODY_ANSWERED}</p>}
+      {!isOpen && !sending.isBusy && <Unsent texts={isPlan ? [feedback.trim()] : unsent} />}
     </AskCard>
   );
 }
@@ -180,6 +184,15 @@ function Questions(props: QuestionsProps) {
     </>
   );
 }
+
+/** Somebody else was faster, or the run ended: only here can the words still be copied. */
+const Unsent = ({ texts }: { texts: readonly string[] }) =>
+  texts.some(Boolean) && (
+    <p className={styles.answer}>
+      <span className={styles.fact}>What you were writing: </span>
+      {texts.join("\n")}
+    </p>
+  );
 
 function GivenAnswer({ item, nameOf }: Pick<QuestionCardProps, "item" | "nameOf">) {
   const { answeredBy: id, answer = "", questions } = item;

@@ -7,6 +7,8 @@ import { NO_REPLY, type Reply } from "./question-answers.ts";
 export interface Replies {
   /** One for each question. */
   replies: readonly Reply[];
+  /** Own words that no answer took along. */
+  unsent: readonly string[];
   setReply: (index: number, reply: Reply) => void;
   forget: () => void;
 }
@@ -23,6 +25,7 @@ export function useReplies(
   const [sent, setSent] = useState("");
   const known = repliesIn(draft || sent);
   const replies = questions.map((_, index) => known[index] ?? NO_REPLY);
+  const unsent = repliesIn(draft).flatMap(({ typed }) => typed.trim() || []);
   const setReply = (index: number, reply: Reply) => {
     const next = replies.with(index, reply);
     const isEmpty = next.every(({ picked, typed }) => picked.length === 0 && typed === "");
@@ -33,7 +36,7 @@ export function useReplies(
     setSent(draft);
     setDraft("");
   };
-  return { replies, setReply, forget };
+  return { replies, unsent, setReply, forget };
 }
 
 function repliesIn(draft: string): readonly Reply[] {
