@@ -339,6 +339,17 @@ test("after setting up, Home waits for the first session until it is dismissed",
   expect(localStorage.getItem("quillmere.desktop.firstRun.outcome.v1")).toBeNull();
 });
 
+test("who adds a repository after setting up is not asked to add one", async () => {
+  const outcome = { repositories: [], imported: 0 };
+  localStorage.setItem("quillmere.desktop.firstRun.outcome.v1", JSON.stringify(outcome));
+  const tides = { path: "/tides", name: "harbor/tides", repository: "harbor/tides" };
+  openHome(new Backend(), {}, { local: { enabledRepositories: async () => [tides] } });
+  expect(await main().findByText("Waiting for your first session")).toBeTruthy();
+  expect(
+    main().getByText(/^Start an agent in harbor\/tides, here or in your terminal/),
+  ).toBeTruthy();
+});
+
 test("in a repository without a remote nobody is asked to start an agent here", async () => {
   const outcome = { repositories: ["notes"], imported: 0 };
   localStorage.setItem("quillmere.desktop.firstRun.outcome.v1", JSON.stringify(outcome));
