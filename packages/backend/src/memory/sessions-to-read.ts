@@ -20,6 +20,8 @@ export interface SessionToRead {
 interface QuietSession extends SessionToRead, LivenessColumns {
   /** A `LoggedTurn`; null in a row of an older version. */
   turn: string | null;
+  /** When its run last told of jobs in the background, or of their end. */
+  jobsAt: string | null;
 }
 
 /** What a version has read of each session. */
@@ -40,7 +42,8 @@ export function sessionsToRead(
   const quiet = new Date(context.now - QUIET_MS).toISOString();
   const quietOnes = context.sql.each<QuietSession>`
     SELECT session_id AS sessionId, harness, native, ended, open_run, lease_until, live_until,
-      row -> '$.turn' AS turn
+      row -> '$.turn' AS turn,
+      state ->> '$.standing."quillmere.session.run_background".at' AS jobsAt
     FROM session_rows LEFT JOIN ${readsOf(version)} USING (session_id)
       LEFT JOIN liveness USING (session_id)
     WHERE listed = 1 AND through_git = 0 AND ${readFor(context)} AND ${IS_WORK}
@@ -55,7 +58,7 @@ export function sessionsToRead(
   for (const session of quietOnes) {
     if (found.length === limit) break;
     const { sessionId, harness } = session;
-    if (!isAtWork(context, session)) found.push({ sessionId, harness });
+    if (!isAtWork(context, session, quiet)) found.push({ sessionId, harness });
   }
   return found;
 }
@@ -71,10 +74,12 @@ export function countToRead(
   return { sessions: Math.min(found, most), capped: found > most };
 }
 
-function isAtWork({ activity, now }: RowContext, session: QuietSession): boolean {
-  const doing = activity?.statusOf(session.sessionId);
-  const { turn } = session;
-  return turn !== null && isLive(session, now) && neededAnswer(JSON.parse(turn), doing) !== "turn";
+function isAtWork({ activity, now }: RowContext, session: QuietSession, quiet: string): boolean {
+  const { sessionId, turn, jobsAt } = session;
+  if (turn === null || !isLive(session, now)) return false;
+  // The end of a job wakes its agent.
+  if (jobsAt !== null && jobsAt >= quiet) return true;
+  return neededAnswer(JSON.parse(turn), activity?.statusOf(sessionId)) !== "turn";
 }
 
 /** Sessions from before memory was on that a version has not read and nobody has asked for. */

@@ -276,6 +276,13 @@ test("a session that works on in silence is read once its agent has handed back"
   expect(await unread()).toBe(0);
   tell(0);
   expect(await unread()).toBe(1);
+  const ended = { sessionId, runId: "r", jobs: [] };
+  const at = new Date(clock.now).toISOString().slice(11, 19);
+  const jobsEnd = captured(dana, "quillmere.session.run_background", ended, at);
+  await backend.call("log.append", { events: [jobsEnd], from: "runtime" }, dana);
+  expect(await unread()).toBe(0);
+  await later(11);
+  expect(await unread()).toBe(1);
 });
 
 test("of a long conversation a model reads the beginning and more of the end, in order", async () => {
