@@ -35,6 +35,16 @@ export function subagentsTask(words: string): string | undefined {
   return isToSubagent(words) ? /<(objective|question)>([\s\S]*)<\/\1>/.exec(words)?.[2] : undefined;
 }
 
+/** Levels of an answer that is no text: a report names places, and each has words of its own. */
+const DEEPEST = 4;
+
+/** What a subagent hands back in its last call, `{"result":{"response":"Two files."}}`. */
+export function subagentsAnswer(value: unknown, depth = 0): string {
+  if (typeof value !== "object" || value === null || depth > DEEPEST) return textOf(value) ?? "";
+  const parts = Object.values(value).map((part) => subagentsAnswer(part, depth + 1));
+  return parts.filter(Boolean).join("\n");
+}
+
 /** Files that a person names with "@" follow their words as a whole. */
 function withoutFiles(parts: Json[]): Json[] {
   const placeOf = (mark: string) => parts.findIndex(({ text }) => textOf(text)?.trim() === mark);

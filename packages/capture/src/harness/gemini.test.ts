@@ -118,6 +118,18 @@ test("files that a person names are no words of theirs", () => {
   expect(read({ id: "m1", type: "user", content })).toEqual(["user: Sort @a.md"]);
 });
 
+test.each([
+  [{ result: "Two files." }, "Two files."],
+  [
+    { report: { Summary: "Two files.", Places: [{ FilePath: "a.md", Reasoning: "The map" }] } },
+    "Two files.\na.md\nThe map",
+  ],
+])("a subagent's last call is its answer: %j", (args, text) => {
+  const planned = agent("m1", "", call("1", "complete_task", args, "", { status: "scheduled" }));
+  const done = agent("m1", "", call("1", "complete_task", args, "Output submitted."));
+  expect(read(planned, done, done)).toEqual([`assistant: ${text}`]);
+});
+
 test("only the person's own part of a message is theirs, and nothing in a subagent's file", () => {
   const content = [{ text: "Find it" }, { text: "<hook_context>x</hook_context>" }];
   const message = { id: "m1", type: "user", content };
