@@ -26,6 +26,17 @@ export function personsWords({ content, displayContent }: Json): string {
   return said.replace(CONTEXT, "");
 }
 
+/** What Gemini CLI writes under the model's name where an answer is missing. */
+const FILLERS = [
+  "[The previous response was interrupted before it completed.]",
+  "[Tool execution completed.]",
+];
+
+export function agentsWords({ content }: Json): string {
+  const text = typeof content === "string" ? content : partsText(content);
+  return FILLERS.includes(text) ? "" : text;
+}
+
 export function isToSubagent(words: string): boolean {
   return TO_SUBAGENT.test(words);
 }

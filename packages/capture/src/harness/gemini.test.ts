@@ -85,8 +85,12 @@ test("a turn goes on after a command, which may have been its last", () => {
   expect(turns).toMatchObject([{ id: "npm run build:npm run build", edge: "start" }]);
 });
 
-test.each(["<session_context>x", "<state_snapshot>x"])("nobody said: %s", (text) => {
-  expect(read({ id: "m1", type: "user", content: [{ text }] })).toEqual([]);
+test.each([
+  ["user", "<session_context>x"],
+  ["user", "<state_snapshot>x"],
+  ["gemini", "[The previous response was interrupted before it completed.]"],
+])("nobody said, though it stands under the name of %s: %s", (type, text) => {
+  expect(read({ id: "m1", type, content: [{ text }] })).toEqual([]);
 });
 
 test("a message that begins with a path, and a command of the person's own, are told as typed", () => {

@@ -8,8 +8,8 @@ import { folderOf, planFile, projectFiles, projectOf } from "./gemini-project.ts
 import { resultOf } from "./gemini-results.ts";
 import { translated } from "./gemini-tools.ts";
 import {
+  agentsWords,
   isToSubagent,
-  partsText,
   personsWords,
   subagentsAnswer,
   subagentsTask,
@@ -155,7 +155,7 @@ function person(state: State, record: Json, id: string): Reading<State> {
 }
 
 function agent(state: State, record: Json, id: string): Reading<State> {
-  const text = typeof record.content === "string" ? record.content : partsText(record.content);
+  const text = agentsWords(record);
   const calls = recordsOf(record.toolCalls).filter((call) => textOf(call.id));
   const isNew = !state.told.includes(id);
   const thoughts = recordsOf(record.thoughts).map(({ subject, description }) =>
