@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { testDoc } from "../../test-docs.ts";
 import { type DocsApi, desktopDocsApi } from "../api.ts";
 import { registerDocsHost } from "../host.tsx";
+import { TestServer } from "../test-server.ts";
 import { DocEditor, type DocEditorProps } from "./doc-editor.tsx";
 
 beforeEach(() => localStorage.setItem("quillmere.doc.mode", "markdown"));
@@ -52,4 +53,49 @@ test.each<Row>([
   const offered = [...banner.querySelectorAll("button")].map(({ textContent }) => textContent);
   expect(offered).toEqual(row.offers);
   expect(screen.queryByRole("region", { name: "Version history" }) !== null).toBe(row.asksName);
+});
+
+test("who comes back to a doc during an outage finds what they typed, and goes on with it", async () => {
+  const server = new TestServer("High");
+  let isOnline = false;
+  let told = 0;
+  let tell = () => {};
+  registerDocsHost({
+    api: {
+      ...api,
+      edit: async (_, edit) => {
+        if (!isOnline) return { ok: false, conflict: false, offline: true };
+        server.land("ada", edit);
+        tell();
+        return { ok: true };
+      },
+    },
+    connect: async (_, since, events) => {
+      told = since();
+      tell = () => {
+        for (const frame of server.landed.slice(told)) events.onEvent("op", JSON.stringify(frame));
+        told = server.landed.length;
+      };
+      events.onOpen();
+      return () => undefined;
+    },
+    navigation: { open: () => {}, refresh: () => {} },
+  });
+  const doc = testDoc({ entityId: "left" });
+  const detail = { doc, body: "High", revision: 0, version: 1, unsaved: false };
+  const places = { people: [], projects: [], teams: [] };
+  const open = () => render(<DocEditor initial={detail} me="ada" places={places} />);
+  const box = () => screen.getByLabelText<HTMLTextAreaElement>("Doc text, in markdown");
+  const write = (value: string) => fireEvent.change(box(), { target: { value } });
+
+  const first = open();
+  write("High water");
+  write("High water at noon");
+  first.unmount();
+  open();
+  expect(box().value).toBe("High water at noon");
+  write("High water at noon, by the mole");
+  isOnline = true;
+  await expect.poll(() => server.text, { timeout: 5_000 }).toBe("High water at noon, by the mole");
+  expect(box().value).toBe(server.text);
 });

@@ -11,6 +11,9 @@ import { openUnsentPlace } from "./unsent-place.ts";
 const closed = new Map<string, DocSession>();
 const MOST_CLOSED = 8;
 
+/** Those whose screen was left while something typed there was still on its way. */
+const busy = new Map<string, DocEngine>();
+
 interface DocEngineUse extends Pick<DocEngineOptions, "api" | "connect" | "initial" | "me"> {
   /** The person saved by key, and a version holds the text now. */
   onKeySave?: () => void;
@@ -25,6 +28,8 @@ export function useDocEngine({ onKeySave, ...options }: DocEngineUse): {
   const { entityId } = initial.doc;
   const name = `${me}:${entityId}`;
   const [engine] = useState(() => {
+    const left = busy.get(name);
+    if (left) return left;
     const owner = { entityId, me };
     const openPlace: OpenPlace = (wanted) => openUnsentPlace(owner, wanted);
     return new DocEngine({ ...options, openPlace, last: closed.get(name) });
@@ -33,12 +38,12 @@ export function useDocEngine({ onKeySave, ...options }: DocEngineUse): {
 
   useEffect(() => {
     const hide = () => engine.hide();
-    engine.start();
+    if (busy.get(name) === engine) busy.delete(name);
+    else engine.start();
     window.addEventListener("pagehide", hide);
     return () => {
-      window.removeEventListener("pagehide", hide);
       keepClosed(name, engine.session);
-      void engine.stop();
+      leave(name, engine, () => window.removeEventListener("pagehide", hide));
     };
   }, [engine, name]);
   useEffect(() => engine.setDoc(initial.doc), [engine, initial.doc]);
@@ -56,6 +61,30 @@ export function useDocEngine({ onKeySave, ...options }: DocEngineUse): {
     return () => window.removeEventListener("keydown", onKeyDown);
   }, []);
   return { engine, view };
+}
+
+/** The engine goes on until all has landed, or the doc refuses it. Who comes back sooner finds it as it was. */
+function leave(name: string, engine: DocEngine, done: () => void): void {
+  const isBusy = () => engine.session.pending && engine.getSnapshot().save !== "failed";
+  const stop = () => {
+    done();
+    void engine.stop();
+  };
+  if (!isBusy()) {
+    stop();
+    return;
+  }
+  busy.set(name, engine);
+  const unsubscribe = engine.subscribe(() => {
+    const isBack = busy.get(name) !== engine;
+    if (!isBack && isBusy()) return;
+    unsubscribe();
+    if (isBack) done();
+    else {
+      busy.delete(name);
+      stop();
+    }
+  });
 }
 
 function keepClosed(name: string, session: DocSession): void {
