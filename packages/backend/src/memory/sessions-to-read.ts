@@ -20,6 +20,8 @@ export interface SessionToRead {
 interface QuietSession extends SessionToRead, LivenessColumns {
   /** A `LoggedTurn`; null in a row of an older version. */
   turn: string | null;
+  /** Set while a run that is to go on with it has not begun. */
+  sent: number | null;
   /** When its run last told of jobs in the background, or of their end. */
   jobsAt: string | null;
 }
@@ -42,7 +44,7 @@ export function sessionsToRead(
   const quiet = new Date(context.now - QUIET_MS).toISOString();
   const quietOnes = context.sql.each<QuietSession>`
     SELECT session_id AS sessionId, harness, native, ended, open_run, lease_until, live_until,
-      row -> '$.turn' AS turn,
+      row -> '$.turn' AS turn, row ->> '$.idle.sent' AS sent,
       state ->> '$.standing."quillmere.session.run_background".at' AS jobsAt
     FROM session_rows LEFT JOIN ${readsOf(version)} USING (session_id)
       LEFT JOIN liveness USING (session_id)
@@ -75,7 +77,8 @@ export function countToRead(
 }
 
 function isAtWork({ activity, now }: RowContext, session: QuietSession, quiet: string): boolean {
-  const { sessionId, turn, jobsAt } = session;
+  const { sessionId, turn, sent, jobsAt } = session;
+  if (sent) return true;
   if (turn === null || !isLive(session, now)) return false;
   // The end of a job wakes its agent.
   if (jobsAt !== null && jobsAt >= quiet) return true;

@@ -283,6 +283,12 @@ test("a session that works on in silence is read once its agent has handed back"
   expect(await unread()).toBe(0);
   await later(11);
   expect(await unread()).toBe(1);
+  const request = captured(dana, "quillmere.session.run_requested", {
+    ...{ sessionId, requestId: randomUUID(), runtimeId: "rt_danasmachine1" },
+    ...{ harness: "claude-code", repository: { fullName: "acme/app" }, prompt: "Go on." },
+  });
+  await backend.call("log.append", { events: [request], from: "runtime" }, dana);
+  expect(await unread()).toBe(0);
 });
 
 test("of a long conversation a model reads the beginning and more of the end, in order", async () => {
