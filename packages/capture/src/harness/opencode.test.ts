@@ -78,6 +78,17 @@ test("the summary that an agent writes to itself is no message", () => {
   ]);
 });
 
+test.each([
+  ["the agent", { finish: "tool-calls", tokens: { output: 9 } }, []],
+  ["the person", { tokens: { output: 0 } }, ["end"]],
+])("after a command of %s the turn has these ends: %j", (_who, more, ends) => {
+  const call = { type: "tool", tool: "bash", callID: "c", state: { status: "completed" } };
+  const ran = message("msg_1", more);
+  const records = [session, ran, part("prt_1", "msg_1", call), { ...ran, kind: "message-end" }];
+  const facts = factsOf(opencode, records);
+  expect(facts.flatMap((fact) => (fact.kind === "turn" ? fact.edge : []))).toEqual(ends);
+});
+
 test("what an agent said before a call is told whole, and before it", () => {
   const call = { type: "tool", tool: "bash", callID: "c", state: { status: "running", input: {} } };
   const told = read(
