@@ -339,10 +339,19 @@ test.each<[string, ConversationInput[], boolean | undefined, string]>([
   ],
   ["a turn that is over", [started(1, "r"), agentSays(2, "Done.")], true, "needs_input"],
   [
-    "an open question",
-    [agentSays(1, "", call("q", "AskUserQuestion", question))],
+    "an open question of a run whose machine sleeps",
+    [
+      agentSays(1, "", call("q", "AskUserQuestion", question)),
+      runEvent(2, "permission_requested", { requestId: "q", ...question }),
+    ],
     false,
     "needs_input",
+  ],
+  [
+    "an open question in a terminal that is closed",
+    [agentSays(1, "", call("q", "AskUserQuestion", question))],
+    false,
+    "idle",
   ],
   [
     "an interrupted turn",
