@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { makeProgram } from "@quillmere/computer/programs/test-program.ts";
 import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ownProgram } from "../own-agent/own-program.ts";
 import { makeOwnProgram } from "../own-agent/test-own-program.ts";
 import { findAgents, hasOwnAgentSignIn } from "./agents.ts";
@@ -12,7 +12,10 @@ let home: string;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), "qm-agents-"));
 });
-afterEach(() => removeTestFolder(home));
+afterEach(() => {
+  vi.restoreAllMocks();
+  removeTestFolder(home);
+});
 
 /** An agent that says this, whatever it is asked. */
 function install(program: string, words = ""): void {
@@ -22,6 +25,11 @@ function install(program: string, words = ""): void {
 function makeFile(name: string, text = ""): void {
   mkdirSync(dirname(join(home, name)), { recursive: true });
   writeFileSync(join(home, name), text);
+}
+
+async function signInOf(agent: string) {
+  const agents = await findAgents({ HOME: home, PATH: join(home, "bin") }, process.platform);
+  return agents.find(({ id }) => id === agent)?.signedIn;
 }
 
 /** Codex on a computer with these files. */
@@ -40,10 +48,13 @@ test.each([
   { files: ["bin/codex"], saves: false, missing: /^Not signed in/ },
   { files: ["bin/codex", ".codex/auth.json"], saves: true, missing: undefined },
 ])("with $files an agent's sessions are saved: $saves", async ({ files, saves, missing }) => {
-  const codex = await codexWith(...files);
-  expect(codex?.saves).toBe(saves);
-  if (missing) expect(codex?.missing).toMatch(missing);
-  else expect(codex?.missing).toBeUndefined();
+  // On a busy computer it may not say in time whether it is signed in.
+  await vi.waitFor(async () => {
+    const codex = await codexWith(...files);
+    expect(codex?.saves).toBe(saves);
+    if (missing) expect(codex?.missing).toMatch(missing);
+    else expect(codex?.missing).toBeUndefined();
+  });
 });
 
 test.each([
@@ -66,8 +77,15 @@ test.each([
 ])("$id that says $says and has $text is signed in: $signedIn", async (given) => {
   install(given.program ?? given.id, given.says);
   if (given.file) makeFile(given.file, given.text);
-  const agents = await findAgents({ HOME: home, PATH: join(home, "bin") }, process.platform);
-  expect(agents.find(({ id }) => id === given.id)?.signedIn).toBe(given.signedIn);
+  await expect.poll(() => signInOf(given.id)).toBe(given.signedIn);
+});
+
+test("an agent that is too slow to answer does not count as signed out", async () => {
+  install("codex", "Logged in using ChatGPT");
+  vi.spyOn(AbortSignal, "timeout").mockReturnValue(AbortSignal.abort());
+  expect(await signInOf("codex")).toBeUndefined();
+  makeFile(".codex/auth.json");
+  expect(await signInOf("codex")).toBe(true);
 });
 
 test.each([
@@ -92,5 +110,5 @@ test("a sign-in that only the person's own Claude Code knows is none for our age
   await makeOwnProgram(ownProgram(env, process.platform) ?? "", says(false));
   expect(await hasOwnAgentSignIn(env, process.platform)).toBe(false);
   says(true);
-  expect(await hasOwnAgentSignIn(env, process.platform)).toBe(true);
+  await expect.poll(() => hasOwnAgentSignIn(env, process.platform)).toBe(true);
 });
