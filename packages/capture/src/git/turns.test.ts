@@ -58,7 +58,8 @@ function nextFileTime(after: number): number {
   let time = 0;
   while (time <= after) {
     writeFileSync(file, "now");
-    time = Math.floor(statSync(file).ctimeMs);
+    // Rounded, as files are told with their times.
+    time = statSync(file).ctime.getTime();
   }
   return time;
 }
