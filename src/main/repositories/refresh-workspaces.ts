@@ -12,8 +12,10 @@ const ONE_TRY = { attempts: 1, baseMs: 0, maxMs: 0 };
  */
 export async function refreshWorkspaces(
   env: Environment,
-  { fresh = false }: { fresh?: boolean } = {},
+  { fresh = false, now = Date.now }: { fresh?: boolean; now?: () => number } = {},
 ): Promise<void> {
+  // A workspace may take nothing any more by the time that the answer, which still names it, is here.
+  const askedAt = now();
   const userId = signedInUser(env);
   if (userId === undefined) return;
   try {
@@ -21,7 +23,8 @@ export async function refreshWorkspaces(
     const answer = await api?.client.query("principals.workspaces", fresh ? { fresh } : {});
     if (!api || !answer || signedInUser(env) !== userId) return;
     const workspaces = answer.workspaces.flatMap((entry) => knownWorkspaceFrom(entry) ?? []);
-    saveWorkspaceList({ apiUrl: api.url, userId, workspaces }, readEnabledRoots(env), env);
+    const list = { apiUrl: api.url, userId, workspaces };
+    saveWorkspaceList(list, readEnabledRoots(env), env, () => askedAt);
   } catch {
     // Offline or refused.
   }

@@ -7,8 +7,11 @@ import { asked, type Hosted, openHosted } from "./hosted-calls.ts";
 export async function refreshWorkspaceList(
   env: Environment,
   { url, userId, client }: Hosted = openHosted(env),
+  now = Date.now,
 ): Promise<void> {
+  // A workspace may take nothing any more by the time that the answer, which still names it, is here.
+  const askedAt = now();
   const answer = await asked(client().query("principals.workspaces", { fresh: true }));
   const workspaces = answer.workspaces.flatMap((entry) => knownWorkspaceFrom(entry) ?? []);
-  saveWorkspaceList({ apiUrl: url, userId, workspaces }, readEnabledRoots(env), env);
+  saveWorkspaceList({ apiUrl: url, userId, workspaces }, readEnabledRoots(env), env, () => askedAt);
 }
