@@ -116,6 +116,19 @@ test("a name that was typed when its window went stands in its field again", () 
   expect(document.activeElement).toBe(field());
 });
 
+test("of two names in a row the first never comes back, however slow its answer", async () => {
+  const { promise: answer, resolve } = Promise.withResolvers<void>();
+  const onRenamed = vi.fn();
+  const rename = vi.fn(async () => {}).mockReturnValueOnce(answer);
+  openTitle({ rename, onRenamed }).write("Round once");
+  fireEvent.keyDown(document.body, { key: "F2" });
+  const field = screen.getByRole("textbox", { name: "Session name" });
+  fireEvent.change(field, { target: { value: "Round twice" } });
+  await act(async () => void fireEvent.keyDown(field, { key: "Enter" }));
+  await act(async () => resolve());
+  expect(onRenamed.mock.calls).toEqual([["Round twice"]]);
+});
+
 test("a refused name goes back, with the reason", async () => {
   openTitle({ rename: async () => Promise.reject(new Error("Not yours.")) }).write("New");
   expect((await screen.findByRole("alert")).textContent).toBe("Not yours.");

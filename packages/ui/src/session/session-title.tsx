@@ -1,5 +1,5 @@
 import { Pencil } from "lucide-react";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useKeptText } from "../composer/use-kept-text.ts";
 import { TextField } from "../controls/field.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
@@ -35,6 +35,7 @@ interface Shown {
 export function SessionTitle(props: SessionTitleProps) {
   const { title, named, automatic, draftKey, rename, onRenamed } = props;
   const [written, setWritten] = useState<Shown>();
+  const newest = useRef<Shown>(undefined);
   const [isOpened, setOpened] = useState(false);
   const [error, setError] = useState<string>();
   const shown = written ?? { title, named };
@@ -67,9 +68,10 @@ export function SessionTitle(props: SessionTitleProps) {
     const name = edited.text.trim();
     const next = { title: name || automatic, named: name !== "" };
     setWritten(next);
+    newest.current = next;
     try {
       await rename(name || null);
-      onRenamed?.(next.title);
+      if (newest.current === next) onRenamed?.(next.title);
     } catch (failure) {
       setWritten(shown);
       edited.keep(name);
