@@ -26,6 +26,7 @@ function forgetfulBackend() {
   return Object.assign(backend, {
     say: (text: string) => client.mutate("post", text),
     interrupt: () => client.mutate("terminal.interrupt", "The turn"),
+    show: (scope: string) => client.mutate("sessions.setVisibility", scope),
   });
 }
 
@@ -52,6 +53,16 @@ test("an interruption whose answer was lost does not stand for that of the next 
   expect(backend.messages).toHaveLength(1);
   await backend.interrupt();
   expect(backend.messages).toHaveLength(2);
+});
+
+test("a choice whose answer was lost can be made again after another one", async () => {
+  const backend = forgetfulBackend();
+  backend.losesAnswersUntil = 8_000;
+  await expect(backend.show("restricted")).rejects.toThrow();
+  backend.now = 9_000;
+  await backend.show("workspace");
+  await backend.show("restricted");
+  expect(backend.messages).toEqual(["restricted", "workspace", "restricted"]);
 });
 
 test("the same words later on are another message", async () => {

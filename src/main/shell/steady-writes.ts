@@ -16,6 +16,10 @@ const OF_THE_MOMENT: ReadonlySet<string> = new Set<PathOf<Contract, "mutation">>
   "terminal.interrupt",
 ]);
 
+/** They say how something stands: twice they change nothing, and after another choice the same one is new. */
+const CHOICE =
+  /\.(archive|assign|grantAccess|mark\w*|prioritize|rename|revokeAccess|set[A-Z]\w*|update)$/;
+
 interface Clock {
   now(): number;
   sleep(ms: number): Promise<unknown>;
@@ -57,8 +61,9 @@ export function withSteadyWrites(client: ProcedureClient, clock: Clock = CLOCK):
       try {
         return await sendInTurn(path, () => client.mutate(path, input, { requestId }));
       } catch (error) {
-        const isRepeatable = procedureErrorCode(error) === null && !OF_THE_MOMENT.has(path);
-        if (isRepeatable) unanswered.set(write, { requestId, at: now() });
+        const mayRepeat = !OF_THE_MOMENT.has(path) && !CHOICE.test(path);
+        const isUnanswered = procedureErrorCode(error) === null;
+        if (isUnanswered && mayRepeat) unanswered.set(write, { requestId, at: now() });
         throw error;
       }
     },
