@@ -95,20 +95,26 @@ test.each([
   expect([answer, now]).toEqual([row.answer, row.waitedMs]);
 });
 
-test("of two choices made in a short outage the later one counts", async () => {
+test("choices about one thing arrive in their order, through an outage and a slow answer", async () => {
   let isOut = true;
-  const statuses: unknown[] = [];
+  const arrived: string[] = [];
+  const { promise: answer, resolve } = Promise.withResolvers<null>();
   const { mutate } = withSteadyWrites({
     query: async () => null,
-    async mutate(_path, status) {
-      if (isOut) throw new Error("Nothing answers.");
-      statuses.push(status);
-      return null;
+    async mutate(_path, input) {
+      const { entityId, status } = Object(input);
+      if (isOut && entityId === "W-1") throw new Error("Nothing answers.");
+      arrived.push(`${entityId} ${status}`);
+      return status === "doing" ? answer : null;
     },
   });
-  const first = mutate("issues.setStatus", "In progress");
+  const choose = (entityId: string, status: string) => mutate("items.update", { entityId, status });
+  const choices = [choose("W-1", "doing"), choose("W-2", "done")];
   await new Promise(setImmediate);
   isOut = false;
-  await Promise.all([first, mutate("issues.setStatus", "Done")]);
-  expect(statuses).toEqual(["In progress", "Done"]);
+  choices.push(choose("W-1", "done"));
+  await expect.poll(() => arrived).toEqual(["W-2 done", "W-1 doing"]);
+  resolve(null);
+  await Promise.all(choices);
+  expect(arrived).toEqual(["W-2 done", "W-1 doing", "W-1 done"]);
 });

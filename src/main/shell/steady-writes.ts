@@ -16,7 +16,7 @@ const OF_THE_MOMENT: ReadonlySet<string> = new Set<PathOf<Contract, "mutation">>
   "terminal.interrupt",
 ]);
 
-/** They say how something stands: twice they change nothing, and after another choice the same one is new. */
+/** They say how something stands. Made twice they change nothing, and after another one the same is new. */
 const CHOICE =
   /\.(archive|assign|grantAccess|mark\w*|prioritize|rename|revokeAccess|set[A-Z]\w*|update)$/;
 
@@ -34,19 +34,20 @@ const CLOCK: Clock = { now: Date.now, sleep: wait };
 export function withSteadyWrites(client: ProcedureClient, clock: Clock = CLOCK): ProcedureClient {
   const { now } = clock;
   const unanswered = new Map<string, { requestId: string; at: number }>();
-  /** By path: settles when no outage holds up a write that was made by then. */
-  const heldUp = new Map<string, Promise<void>>();
+  /** By what they are about: the latest choice that is on its way. */
+  const choices = new Map<string, Promise<unknown>>();
 
-  /** Overtakes none of its kind that an outage holds up: what the person chose last comes last. */
-  function sendInTurn(path: string, send: () => Promise<unknown>): Promise<unknown> {
-    const earlier = heldUp.get(path);
+  /** A backend may take writes in another order than they were sent, and what was chosen last has to come last. */
+  function choose(input: unknown, send: () => Promise<unknown>): Promise<unknown> {
+    const thing = thingOf(input);
+    const earlier = choices.get(thing);
     const sent = throughOutage(async () => {
-      await earlier;
-      return send().catch((error: unknown) => {
-        heldUp.set(path, settled([heldUp.get(path), sent]));
-        throw error;
-      });
-    }, clock);
+      await earlier?.catch(() => {});
+      return send();
+    }, clock).finally(() => {
+      if (choices.get(thing) === sent) choices.delete(thing);
+    });
+    choices.set(thing, sent);
     return sent;
   }
 
@@ -58,20 +59,23 @@ export function withSteadyWrites(client: ProcedureClient, clock: Clock = CLOCK):
       const isAgain = last !== undefined && now() - last.at < REMEMBERED_MS;
       const requestId = isAgain ? last.requestId : randomUUID();
       unanswered.delete(write);
+      const send = () => client.mutate(path, input, { requestId });
+      if (CHOICE.test(path)) return choose(input, send);
       try {
-        return await sendInTurn(path, () => client.mutate(path, input, { requestId }));
+        return await throughOutage(send, clock);
       } catch (error) {
-        const mayRepeat = !OF_THE_MOMENT.has(path) && !CHOICE.test(path);
-        const isUnanswered = procedureErrorCode(error) === null;
-        if (isUnanswered && mayRepeat) unanswered.set(write, { requestId, at: now() });
+        const isRepeatable = procedureErrorCode(error) === null && !OF_THE_MOMENT.has(path);
+        if (isRepeatable) unanswered.set(write, { requestId, at: now() });
         throw error;
       }
     },
   };
 }
 
-async function settled(work: (Promise<unknown> | undefined)[]): Promise<void> {
-  await Promise.allSettled(work);
+/** What a choice is about. Those without an id are few. */
+function thingOf(input: unknown): string {
+  const { entityId, sessionId, id, keys }: Record<string, unknown> = Object(input);
+  return JSON.stringify([entityId ?? sessionId ?? id ?? keys]);
 }
 
 /** Asks again while nothing answers. */
