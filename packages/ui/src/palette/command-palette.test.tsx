@@ -17,6 +17,11 @@ const HITS: SearchHit[] = [
 ];
 
 function openPalette({ answer, searching = false, error = false }: Partial<SearchState> = {}) {
+  return openAnswered(answer, { searching, error }).chosen;
+}
+
+/** `find` brings the next answer. */
+function openAnswered(answer: SearchState["answer"], search = { searching: false, error: false }) {
   const chosen: string[] = [];
   const item = (label: string, lead: boolean): PaletteItem => ({
     id: label,
@@ -26,7 +31,7 @@ function openPalette({ answer, searching = false, error = false }: Partial<Searc
     lead,
     run: (newTab) => chosen.push(newTab ? `${label}, aside` : label),
   });
-  function Host() {
+  function Host({ answer }: Pick<SearchState, "answer">) {
     const [query, setQuery] = useState("");
     const [kind, setKind] = useState<PaletteKind>();
     return (
@@ -36,8 +41,7 @@ function openPalette({ answer, searching = false, error = false }: Partial<Searc
         kind={kind}
         onKind={setKind}
         answer={answer}
-        searching={searching}
-        error={error}
+        {...search}
         items={[item("Ask", false), ...(query === "to" ? [item("Toggle", true)] : [])]}
         onHit={(hit, newTab) => chosen.push(newTab ? `${hit.id}, aside` : hit.id)}
         onClose={() => chosen.push("closed")}
@@ -45,8 +49,9 @@ function openPalette({ answer, searching = false, error = false }: Partial<Searc
       />
     );
   }
-  render(<Host />);
-  return chosen;
+  const { rerender } = render(<Host answer={answer} />);
+  const find = (query: string, hits: SearchHit[]) => rerender(<Host answer={{ query, hits }} />);
+  return { chosen, find };
 }
 
 const field = () => screen.getByRole("combobox");
@@ -72,6 +77,21 @@ test("what answers the words best stands first, and the keys walk through all", 
   press("ArrowDown");
   press("Enter");
   expect(chosen).toEqual(["i1", "Ask, aside", "Toggle"]);
+});
+
+test("Enter opens what is found for the words that stand there, not for earlier ones", () => {
+  const [ofMove, ofDrift] = [HITS.slice(0, 1), HITS.slice(1)];
+  const { chosen, find } = openAnswered({ query: "move", hits: ofMove });
+  type("drift");
+  press("Enter");
+  expect(chosen).toEqual([]);
+  find("drift", ofDrift);
+  expect(chosen).toEqual(["i1"]);
+  type("dri");
+  press("Enter", { ctrlKey: true });
+  type("mov");
+  find("mov", ofMove);
+  expect(chosen).toEqual(["i1"]);
 });
 
 test("Tab narrows to a kind, Backspace in the empty field ends that", () => {

@@ -1,6 +1,6 @@
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
 import { X } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, useId } from "react";
+import { type KeyboardEvent, useId } from "react";
 import { KeyLegend } from "../controls/key-legend.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { Modal } from "../dialogs/modal.tsx";
@@ -18,6 +18,7 @@ import {
 } from "./palette-rows.ts";
 import { nextKind, type PaletteKind, TYPE_LABEL } from "./search-hits.ts";
 import { useCursor } from "./use-cursor.ts";
+import { type HeldKeys, useEnter } from "./use-enter.ts";
 
 export interface CommandPaletteProps extends PaletteContent {
   onQuery: (query: string) => void;
@@ -37,11 +38,12 @@ export function CommandPalette(props: CommandPaletteProps) {
   const [at, moveTo] = useCursor([query, kind, answer]);
   const current = rows[at] ?? rows[0];
 
-  const choose = (row: PaletteRow, { metaKey, ctrlKey }: KeyboardEvent | MouseEvent) => {
+  const choose = (row: PaletteRow, { metaKey, ctrlKey }: HeldKeys) => {
     const newTab = metaKey || ctrlKey;
     if ("hit" in row) onHit(row.hit, newTab);
     else row.item.run(newTab);
   };
+  const enter = useEnter(props, (keys) => current && choose(current, keys));
   const step = (places: 1 | -1) => {
     const next = rows.at((at + places) % rows.length);
     if (!next) return;
@@ -52,7 +54,7 @@ export function CommandPalette(props: CommandPaletteProps) {
     const keys = new Map([
       ["ArrowDown", () => step(1)],
       ["ArrowUp", () => step(-1)],
-      ["Enter", () => current && choose(current, event)],
+      ["Enter", () => enter(event, at > 0 || (current && "item" in current && current.item.lead))],
       ["Tab", () => onKind(nextKind(kind, event.shiftKey ? -1 : 1))],
     ]);
     if (query === "" && kind) keys.set("Backspace", () => onKind(undefined));
