@@ -1,12 +1,13 @@
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
 import { X } from "lucide-react";
-import { type KeyboardEvent, useId } from "react";
+import { type KeyboardEvent, type MouseEvent, useId } from "react";
 import { KeyLegend } from "../controls/key-legend.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { Modal } from "../dialogs/modal.tsx";
 import { usePlatform } from "../keyboard/shortcut.tsx";
 import { formatShortcut } from "../keyboard/shortcuts.ts";
 import { isComposing } from "../keyboard/typing.ts";
+import { useOnceFound } from "../live/use-once-found.ts";
 import { ThemedMark } from "../marks/themed-mark.tsx";
 import styles from "./command-palette.module.css";
 import { PaletteList, rowElementId } from "./palette-list.tsx";
@@ -18,7 +19,6 @@ import {
 } from "./palette-rows.ts";
 import { nextKind, type PaletteKind, TYPE_LABEL } from "./search-hits.ts";
 import { useCursor } from "./use-cursor.ts";
-import { type HeldKeys, useEnter } from "./use-enter.ts";
 
 export interface CommandPaletteProps extends PaletteContent {
   onQuery: (query: string) => void;
@@ -31,19 +31,28 @@ export interface CommandPaletteProps extends PaletteContent {
 
 /** One field that searches everything and offers what can be done. Draw it only while it is open. */
 export function CommandPalette(props: CommandPaletteProps) {
-  const { query, kind, answer, onQuery, onKind, onHit, onClose } = props;
+  const { query, kind, answer, error, onQuery, onKind, onHit, onClose } = props;
   const listId = useId();
   const sections = paletteSections(props);
   const rows = sections.flatMap((section) => section.rows);
   const [at, moveTo] = useCursor([query, kind, answer]);
   const current = rows[at] ?? rows[0];
 
-  const choose = (row: PaletteRow, { metaKey, ctrlKey }: HeldKeys) => {
+  const choose = (row: PaletteRow, { metaKey, ctrlKey }: KeyboardEvent | MouseEvent) => {
     const newTab = metaKey || ctrlKey;
     if ("hit" in row) onHit(row.hit, newTab);
     else row.item.run(newTab);
   };
-  const enter = useEnter(props, (keys) => current && choose(current, keys));
+  const words = query.trim();
+  const isBehind = words !== "" && answer?.query !== words && !error;
+  const openFound = useOnceFound(words, isBehind, (event: KeyboardEvent) => {
+    if (current && !error) choose(current, event);
+  });
+  const enter = (event: KeyboardEvent) => {
+    const isNamed = current && "item" in current && current.item.lead;
+    if (isBehind && at === 0 && !isNamed) openFound(event);
+    else if (current) choose(current, event);
+  };
   const step = (places: 1 | -1) => {
     const next = rows.at((at + places) % rows.length);
     if (!next) return;
@@ -54,7 +63,7 @@ export function CommandPalette(props: CommandPaletteProps) {
     const keys = new Map([
       ["ArrowDown", () => step(1)],
       ["ArrowUp", () => step(-1)],
-      ["Enter", () => enter(event, at > 0 || (current && "item" in current && current.item.lead))],
+      ["Enter", () => enter(event)],
       ["Tab", () => onKind(nextKind(kind, event.shiftKey ? -1 : 1))],
     ]);
     if (query === "" && kind) keys.set("Backspace", () => onKind(undefined));

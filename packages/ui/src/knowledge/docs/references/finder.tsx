@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
 import { TextField } from "../../../controls/field.tsx";
 import { isComposing } from "../../../keyboard/typing.ts";
+import { useOnceFound } from "../../../live/use-once-found.ts";
 import styles from "./included.module.css";
 import { RefRow } from "./ref-row.tsx";
 import { type LinkTarget, type RefChoice, type RefSearch, useRefSearch } from "./ref-search.ts";
@@ -32,10 +33,12 @@ export function RefFinder({ excluded, onPick, onCancel }: RefFinderProps) {
     await onPick(targetOf(choice));
     setBusy(false);
   };
+  const linkFound = useOnceFound(query, search.isBusy, () => void pick(choices[0]));
   const press = (event: KeyboardEvent) => {
     if (isComposing(event)) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step && choices.length > 0) setActive((current + step + choices.length) % choices.length);
+    else if (event.key === "Enter" && search.isBusy && active === 0) linkFound(undefined);
     else if (event.key === "Enter") void pick(choices[current]);
     else if (event.key === "Escape") onCancel();
     else if (!step) return;

@@ -1,5 +1,6 @@
 import { useId, useState } from "react";
 import { isComposing } from "../../../keyboard/typing.ts";
+import { useOnceFound } from "../../../live/use-once-found.ts";
 import type { Mention } from "./mention.ts";
 import { type RefChoice, useRefSearch } from "./ref-search.ts";
 
@@ -28,6 +29,9 @@ export function usePicker({ mention, onPick, onDismiss }: PickerUse) {
   const last = choices.length - 1;
   const active = highlight.key === key ? Math.min(highlight.index, Math.max(last, 0)) : 0;
   const setActive = (index: number) => setHighlight({ key, index });
+  const takeFound = useOnceFound(key, search.isBusy, () => {
+    if (choices[0]) onPick(choices[0]);
+  });
 
   /** Whether the picker took the key. */
   const press = (event: Press): boolean => {
@@ -40,8 +44,9 @@ export function usePicker({ mention, onPick, onDismiss }: PickerUse) {
     if (!choice) return false;
     if (event.key === "ArrowDown") setActive(active === last ? 0 : active + 1);
     else if (event.key === "ArrowUp") setActive(active === 0 ? last : active - 1);
-    else if (event.key === "Enter" || event.key === "Tab") onPick(choice);
-    else return false;
+    else if (event.key !== "Enter" && event.key !== "Tab") return false;
+    else if (search.isBusy && active === 0) takeFound(undefined);
+    else onPick(choice);
     return true;
   };
   return { list: { ...search, id, active, onPick, onHover: setActive }, press };
