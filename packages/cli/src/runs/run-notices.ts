@@ -34,8 +34,9 @@ export class RunNotices {
     if (this.#isTroubled) return;
     this.#isTroubled = true;
     const reason = redacted(failureWords(words)).slice(0, MOST_REASON);
-    const text = `${this.#agentName} gets no answer from its model and keeps trying: ${reason}`;
-    await this.tell("warn", text);
+    const text = `${this.#agentName} gets no answer from its model and keeps trying`;
+    // Some agents tell only the kind of failure.
+    await this.tell("warn", /^\w*Error$/.test(reason) ? `${text}.` : `${text}: ${reason}`);
   }
 
   forgetTrouble(): void {
