@@ -339,19 +339,10 @@ test.each<[string, ConversationInput[], boolean | undefined, string]>([
   ],
   ["a turn that is over", [started(1, "r"), agentSays(2, "Done.")], true, "needs_input"],
   [
-    "an open question of a run whose machine sleeps",
-    [
-      agentSays(1, "", call("q", "AskUserQuestion", question)),
-      runEvent(2, "permission_requested", { requestId: "q", ...question }),
-    ],
-    false,
-    "needs_input",
-  ],
-  [
-    "an open question in a terminal that is closed",
+    "an open question",
     [agentSays(1, "", call("q", "AskUserQuestion", question))],
     false,
-    "idle",
+    "needs_input",
   ],
   [
     "an interrupted turn",

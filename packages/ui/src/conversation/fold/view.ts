@@ -50,14 +50,7 @@ export function viewOf(state: ConversationState, live?: boolean): ConversationVi
   const isRunning = !hasEnded && (isStarting || (live ?? run.phase === "running"));
   const background = !isOver && run.phase === "running" ? run.background : undefined;
   const last = items.findLast((item) => item.kind !== "notice" && !isNote(item));
-  const open: ConversationItem[] = [];
-  for (const at of state.open.toSorted((one, other) => one - other)) {
-    const card = items[at];
-    if (live === false && card?.kind === "question" && !card.askRequestId) {
-      // It could only be answered in a terminal that is closed.
-      items[at] = { ...card, state: "closed" };
-    } else if (card) open.push(card);
-  }
+  const open = state.open.toSorted((one, other) => one - other).flatMap((at) => items[at] ?? []);
   const isAtWork =
     isStarting || current !== undefined || (isOwnTurn(last) && !wasInterruptedLast(items));
   const turn: LoggedTurn | undefined = isRunning
