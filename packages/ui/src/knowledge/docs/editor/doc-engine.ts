@@ -46,6 +46,8 @@ const DEAF_MS = 8_000;
 const LATE_MS = 5_000;
 const DELIVER_MS = 10_000;
 const KEEP_MS = 1_000;
+/** An app that quits waits little longer than this for its pages, and they hear nothing of it. */
+const STILL_MS = 250;
 
 const MOVED_ON = "This doc moved on while you were away. Reload it to keep editing.";
 const REFUSED = "Your last edit could not be applied. Reload the doc to keep editing.";
@@ -80,7 +82,7 @@ export class DocEngine {
   readonly #saver: DocSaver;
   readonly #caret: CaretReports;
   #kept = new UnsentKeeper();
-  readonly #timers: Partial<Record<"note" | "keep", Timer>> = {};
+  readonly #timers: Partial<Record<"note" | "keep" | "still", Timer>> = {};
   #session: DocSession;
   #view: DocView;
   #leaveStream: (() => void) | undefined;
@@ -367,6 +369,10 @@ export class DocEngine {
   #afterChange(): void {
     this.#saver.noteChange();
     this.#show();
+    clearTimeout(this.#timers.still);
+    this.#timers.still = setTimeout(() => {
+      if (this.#session.pending) this.#kept.keep(this.#session.unsent);
+    }, STILL_MS);
   }
 
   /** Sends an edit until somebody heard it. The stream tells when it has landed. */
