@@ -91,6 +91,7 @@ export function assembleApp(launch: Launch) {
     ask: (question) => dialogs.ask(question),
     showAsked: () => dialogs.bringForward(),
     countLiveRuns: () => liveRunsHere(runtime.startedSessionIds(), controller),
+    saveLast: () => controller.settled(),
     // Whoever quits in the menu bar of macOS has closed every window with that.
     onStay: () => {
       if (system.facts.platform === "darwin" && !windows.main) windows.showMain();

@@ -30,6 +30,7 @@ function setUp(options: Partial<QuitOptions> = {}) {
     ask: (options) => host.dialogs.ask(options),
     showAsked: () => host.dialogs.bringForward(),
     countLiveRuns: async () => 0,
+    saveLast: async () => {},
     onStay: () => {},
     stop: async () => {},
     waitForUpdate: async () => {},
@@ -67,6 +68,17 @@ describe("with a clock of its own", () => {
     expect(host.system.exitStatus).toBe(0);
     expect(lines).toEqual(["[quit] quit: stopping", "[quit] exiting"]);
     expect(armed).toEqual([3_000]);
+  });
+
+  test("what was changed last is saved before the app exits, if that takes no longer than a moment", async () => {
+    const saved = Promise.withResolvers<void>();
+    const { host } = setUp({ saveLast: () => saved.promise });
+    host.system.quit();
+    await vi.advanceTimersByTimeAsync(2_000);
+    expect(host.system.exitStatus).toBeUndefined();
+    saved.resolve();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(host.system.exitStatus).toBe(0);
   });
 
   test("live runs bring one question, whose Cancel leaves everything as it is", async () => {
@@ -120,8 +132,8 @@ describe("with a clock of its own", () => {
     { what: "the update", hangs: { waitForUpdate: never }, within: 46_000 },
     {
       what: "everything",
-      hangs: { countLiveRuns: never, stop: never, waitForUpdate: never },
-      within: 49_000,
+      hangs: { countLiveRuns: never, stop: never, waitForUpdate: never, saveLast: never },
+      within: 52_000,
     },
   ])("the app is gone within $within ms when $what hangs", async ({ hangs, within }) => {
     const { host } = setUp(hangs);

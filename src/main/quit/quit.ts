@@ -1,7 +1,7 @@
 import type { Dialogs, System, Windows } from "@quillmere/desktop-host/host.ts";
 import { say } from "../log.ts";
 import { confirmQuit } from "./confirm-quit.ts";
-import { type ShutdownSteps, shutdown } from "./shutdown.ts";
+import { bounded, type ShutdownSteps, shutdown } from "./shutdown.ts";
 
 /** How long a quit waits for an update that is getting ready: asked for by the person, or a signal. */
 const QUIT_STAGING_WAIT_MS = 45_000;
@@ -9,6 +9,8 @@ export const SIGNAL_STAGING_WAIT_MS = 10_000;
 
 /** Pages keep what was typed a quarter of a second after the last key. */
 const LAST_WORDS_MS = 400;
+/** A busy backend may need a moment for what was changed last. */
+const LAST_WRITES_MS = 3_000;
 const FORCE_EXIT_AFTER_MS = 3_000;
 
 export interface QuitOptions extends Pick<ShutdownSteps, "stop" | "waitForUpdate"> {
@@ -17,6 +19,8 @@ export interface QuitOptions extends Pick<ShutdownSteps, "stop" | "waitForUpdate
   ask: Dialogs["ask"];
   showAsked: Dialogs["bringForward"];
   countLiveRuns: () => Promise<number>;
+  /** Settles once what the windows have sent is saved. */
+  saveLast: () => Promise<unknown>;
   /** The person was asked, and keeps the app. */
   onStay: () => void;
   /** Ends the process for good, should its exit hang. */
@@ -70,13 +74,14 @@ export class Quit {
   async finish(why: "quit" | "signal", updateWaitMs: number): Promise<void> {
     if (this.isQuitting) return;
     this.#why = why;
-    const { windows, system, stop, waitForUpdate, armExitWatchdog } = this.#options;
+    const { windows, system, stop, saveLast, waitForUpdate, armExitWatchdog } = this.#options;
     const log = (line: string) => say(`[quit] ${line}`);
     log(`${why}: stopping`);
     for (const window of windows.all()) window.hide();
     const lastWords = new Promise((resolve) => setTimeout(resolve, LAST_WORDS_MS));
     await shutdown({ stop, waitForUpdate, updateWaitMs, log });
     await lastWords;
+    await bounded("saving the last changes", saveLast, LAST_WRITES_MS, log);
     log("exiting");
     armExitWatchdog(FORCE_EXIT_AFTER_MS);
     system.exit(0);

@@ -24,7 +24,8 @@ export async function shutdown({
   ]);
 }
 
-function bounded(
+/** Says so when the work fails or takes too long, and never rejects. */
+export function bounded(
   what: string,
   work: () => Promise<unknown>,
   ms: number,

@@ -33,6 +33,8 @@ export class ShellController {
   readonly #now: () => number;
   readonly #look: ShownWorkspaceLook;
   #lastHostedListAt = Number.NEGATIVE_INFINITY;
+  /** Writes of the windows that have no answer yet. */
+  readonly #writes = new Set<Promise<CallResult>>();
   /** Whose hosted workspaces are listed. */
   #listedAccount: string | undefined;
 
@@ -171,6 +173,18 @@ export class ShellController {
 
   /** Forwards a procedure call of a window. Only a client that cannot be opened makes it reject. */
   async call(kind: "query" | "mutate", path: unknown, input?: unknown): Promise<CallResult> {
+    const answer = this.#call(kind, path, input);
+    if (kind === "query") return answer;
+    this.#writes.add(answer);
+    return answer.finally(() => this.#writes.delete(answer));
+  }
+
+  /** Once the writes that are on their way have an answer. */
+  async settled(): Promise<void> {
+    await Promise.allSettled(this.#writes);
+  }
+
+  async #call(kind: "query" | "mutate", path: unknown, input?: unknown): Promise<CallResult> {
     if (!isProcedurePath(path)) return refusal("BAD_REQUEST", "Not an API procedure.");
     const { backend, ready } = this.#shell.state;
     if (!ready) return refusal("UNAUTHORIZED", notReadySentence(backend));
