@@ -335,3 +335,10 @@ test("who is shut out of an open session sees what opening it anew shows, and th
   expect(screen.queryByText(head.title)).toBeNull();
   expect(screen.getByText(written)).toBeTruthy();
 });
+
+test("who has left the workspace reads that where a session was", async () => {
+  const message = "Your access to this workspace has ended. Ask its admin to invite you again.";
+  const ended: CallResult = { ok: false, error: { code: "FORBIDDEN", message } };
+  openSession({ "terminal.resolveSession": () => ended });
+  expect(await screen.findByText(message)).toBeTruthy();
+});

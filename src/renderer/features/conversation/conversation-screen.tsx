@@ -1,7 +1,7 @@
 import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import { LeftWords } from "@quillmere/ui/composer/left-words.tsx";
 import { isRefusal } from "@quillmere/ui/conversation/fold/source.ts";
-import { hurdleOf, isShutOut } from "@quillmere/ui/errors/failure.ts";
+import { farewellOf, hurdleOf, isShutOut } from "@quillmere/ui/errors/failure.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { OpeningLine } from "@quillmere/ui/session/opening-line.tsx";
 import { WhyOpener } from "@quillmere/ui/why/why-opener.tsx";
@@ -44,7 +44,7 @@ export default function ConversationScreen() {
   return (
     <>
       {isShutOut(error) && <LeftWords id={id} />}
-      <OpeningLine>{hurdleOf(error) ?? line}</OpeningLine>
+      <OpeningLine>{hurdleOf(error) ?? farewellOf(error) ?? line}</OpeningLine>
     </>
   );
 }
