@@ -312,3 +312,14 @@ test("what was typed in an outage reaches the doc after its person left it, howe
   await vi.advanceTimersByTimeAsync(30_000);
   expect(server.body).toBe("high tide at noon");
 });
+
+test("what a window that is gone had left gets a version, too", async () => {
+  const writer = await open();
+  writer.server.hurdle = { ok: false, offline: true };
+  writer.engine.changed("high tide at noon");
+  const left = [writer.engine.session.unsent];
+  const place = { read: () => left[0], keep: () => void left.pop(), leave: () => undefined };
+  const { server } = await open(async (wanted) => (wanted === "left" ? place : undefined));
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect([server.body, server.saves]).toEqual(["high tide at noon", 1]);
+});

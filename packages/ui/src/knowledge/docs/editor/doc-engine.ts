@@ -448,7 +448,12 @@ export class DocEngine {
       const unsent = left?.read();
       if (!left || !unsent) return;
       const delivery = await this.#deliverAtLast(unsent);
-      if (delivery.status === "delivered") left.keep(undefined);
+      if (delivery.status === "delivered") {
+        left.keep(undefined);
+        // No version has it yet.
+        if (this.#isStopped) this.#options.api.saveOnLeave(this.#id);
+        else this.#afterChange();
+      }
       if (delivery.status !== "refused" || this.#isStopped) left.leave();
       else {
         await kept.setAside(left);
