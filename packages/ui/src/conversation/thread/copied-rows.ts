@@ -19,16 +19,18 @@ function plainRows(copied: DocumentFragment): string {
   const page = document.createElement("div");
   page.hidden = true;
   page.append(...copied.querySelectorAll(`[${ITEM_ATTR}]`));
-  // What nobody can select, such as buttons, is known from the styles.
+  // What nobody can select, such as buttons, is known from the styles. A change between two looks at
+  // them has all computed anew: in a long thread that takes minutes.
   document.body.append(page);
-  for (const part of page.querySelectorAll("*")) {
-    if (part.localName === "svg" || getComputedStyle(part).userSelect === "none") part.remove();
-  }
-  for (const table of page.querySelectorAll("table")) {
+  const unselectable = Array.from(page.querySelectorAll("*")).filter(
+    (part) => part.localName === "svg" || getComputedStyle(part).userSelect === "none",
+  );
+  for (const part of unselectable) part.remove();
+  const code = Array.from(page.querySelectorAll("table")).filter((table) => {
     const cell = table.querySelector("td");
-    if (cell && getComputedStyle(cell).whiteSpace.startsWith("pre"))
-      table.replaceWith(lines(table));
-  }
+    return cell && getComputedStyle(cell).whiteSpace.startsWith("pre");
+  });
+  for (const table of code) table.replaceWith(lines(table));
   page.remove();
   for (const time of page.querySelectorAll("time")) time.before(" ");
   for (const part of page.querySelectorAll("*")) {
