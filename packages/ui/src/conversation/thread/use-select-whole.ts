@@ -20,9 +20,10 @@ export function useSelectWhole({ list, readAll, drawAll }: WholeThread): void {
   const press = useEffectEvent(async (event: KeyboardEvent) => {
     const { target, defaultPrevented } = event;
     if (defaultPrevented || !matchesShortcut(event, "mod+a", platform)) return;
-    if (!list.current || !(target instanceof Node) || isTypingTarget(target)) return;
-    // The page around the thread has the focus until something in it is clicked.
-    if (!target.contains(list.current) && !list.current.contains(target)) return;
+    // Until something in the thread is clicked, the focus is on the page around it or on what led there.
+    if (!list.current || !(target instanceof Element) || isTypingTarget(target)) return;
+    const isHidden = getComputedStyle(list.current).visibility === "hidden";
+    if (isHidden || target.closest("[aria-modal]")) return;
     event.preventDefault();
     // Nothing is selected until all of it can be: whoever copies too soon would miss the rest unawares.
     getSelection()?.removeAllRanges();
