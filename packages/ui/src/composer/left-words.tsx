@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { draftKeys, readDraft } from "./drafts.ts";
 import styles from "./left-words.module.css";
 
@@ -10,12 +10,19 @@ export interface LeftWordsProps {
 
 /** What was half written on the page of something that is gone: only here can it still be copied. */
 export function LeftWords({ id, now = Date.now }: LeftWordsProps) {
+  const read = () =>
+    draftKeys("")
+      .filter((key) => isAbout(key, id))
+      .map((key) => readDraft(key, now()));
+  return <LeftTexts key={id} read={read} />;
+}
+
+/** The same, for words that are kept in another form. */
+export function LeftTexts({ read }: { read: () => readonly string[] }) {
   const [texts, setTexts] = useState<string[]>([]);
+  const readNow = useEffectEvent(read);
   // Not sooner: the fields write down their last words as they go.
-  useEffect(() => {
-    const keys = draftKeys("").filter((key) => isAbout(key, id));
-    setTexts(keys.map((key) => readDraft(key, now())).filter((text) => text !== ""));
-  }, [id, now]);
+  useEffect(() => setTexts(readNow().filter((text) => text !== "")), []);
   if (texts.length === 0) return null;
   return (
     <section className={styles.left} aria-label="What you were writing">

@@ -1,6 +1,8 @@
+import { LeftTexts } from "@quillmere/ui/composer/left-words.tsx";
 import { QuietButton } from "@quillmere/ui/controls/button.tsx";
 import { desktopDocsApi } from "@quillmere/ui/knowledge/docs/api.ts";
 import { DocEditor } from "@quillmere/ui/knowledge/docs/editor/doc-editor.tsx";
+import { unsentTexts } from "@quillmere/ui/knowledge/docs/editor/unsent-place.ts";
 import { type DocsHost, DocsHostProvider } from "@quillmere/ui/knowledge/docs/host.tsx";
 import { desktopDocStreamConnect } from "@quillmere/ui/knowledge/docs/stream.ts";
 import { docTitle } from "@quillmere/ui/knowledge/knowledge-model.ts";
@@ -34,6 +36,7 @@ export default function DocScreen() {
 function DocOf({ id }: { id: string }) {
   const navigate = useNavigate();
   const doc = useDocScreenData(id);
+  const { me, failure } = doc;
   useTitleWithoutDoc(!doc.data && doc.failure !== undefined);
   return (
     <div className={styles.screen}>
@@ -44,6 +47,7 @@ function DocOf({ id }: { id: string }) {
           onTitle={() => navigate({ kind: "knowledge" })}
         />
       )}
+      {failure?.locked && me && <LeftTexts read={() => unsentTexts(me, id)} />}
       <ScreenData
         from={doc}
         testId="doc"

@@ -75,5 +75,5 @@ export function useDocScreenData(entityId: string) {
     await Promise.all(reloads.map((read) => read()));
   }, reloads);
   const failure = detail.failure ?? (me.data ? undefined : me.failure);
-  return { data, failure, slow: detail.slow || me.slow, reload };
+  return { data, me: me.data?.principalId, failure, slow: detail.slow || me.slow, reload };
 }

@@ -45,6 +45,12 @@ export function docsWithUnsent(me: string): string[] {
   return [...new Set(draftKeys(start).map((key) => key.slice(start.length).split(".")[0] ?? ""))];
 }
 
+/** The text of a doc with what its person wrote there and could not send, from each window. */
+export function unsentTexts(me: string, entityId: string, now: () => number = Date.now): string[] {
+  const keys = draftKeys(`doc.${me}.${entityId}.`);
+  return keys.flatMap((key) => parsed(readDraft(key, now()))?.text ?? []);
+}
+
 /** What somebody left under an id that they had before is theirs to send. */
 export async function takeOverUnsent(me: string, formerIds: readonly string[]): Promise<void> {
   for (const former of formerIds) {
