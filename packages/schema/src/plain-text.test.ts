@@ -3,6 +3,7 @@ import { stripMarkdown, wordCount } from "./plain-text.ts";
 
 test.each([
   ["```ts\nconst a = 1;\n```", "const a = 1;"],
+  ["~~~\nrun it\n~~~", "run it"],
   ["**bold** and _it_", "bold and it"],
   ["snake_case words, 2 * 3 * 4", "snake_case words, 2 * 3 * 4"],
   ["# Title\n\n\n> quoted `code`", "Title\nquoted code"],

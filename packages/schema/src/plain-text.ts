@@ -4,7 +4,7 @@
  */
 const MARKS: readonly (readonly [RegExp, string])[] = [
   // A fence goes, the code in it stays.
-  [/^[ \t]*```.*$/gm, ""],
+  [/^[ \t]*(?:```|~~~).*$/gm, ""],
   [/!\[([^[\]]*)\]\([^)]{0,2000}\)/g, "$1"],
   [/\[([^[\]]+)\]\([^)]{0,2000}\)/g, "$1"],
   [/^#{1,6}\s+/gm, ""],
