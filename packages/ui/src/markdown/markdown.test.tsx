@@ -128,6 +128,12 @@ test.each([
     rules: 0,
     printed: "Who is it?\n ID   NAME\n  1   *ada*\n 12   bo_b\n",
   },
+  {
+    text: "Traceback:\n  File x, in main\n    raise Bad(*all*)\nBad: 1",
+    rules: 0,
+    printed: "Traceback:\n  File x, in main\n    raise Bad(*all*)\nBad: 1\n",
+  },
+  { text: "Please:\n  mend *this*\n  and that", rules: 0 },
   { text: "One.  Two?  Three\nlines.  Four.", rules: 0 },
   { text: "| a   | b |\n|-----|---|\n| c   | d |\n\n- a  b\n  c  d", rules: 0 },
 ])("what a person typed keeps what a terminal printed: $text", ({ text, rules, printed }) => {

@@ -16,7 +16,7 @@ const RULE = /^([-*_])(?:[ \t]*\1){2,}[ \t]*$/;
 
 /**
  * In what a person typed or pasted, emphasis written with underscores stays as it is: snake_case,
- * _this_. So does what terminals print: lines of "=" or "-" below others, and columns. A line of "-" is a
+ * _this_. So does what terminals print: lines of "=" or "-" below others, columns, and steps. A line of "-" is a
  * rule where it stands alone.
  */
 export function asTyped(this: Processor) {
