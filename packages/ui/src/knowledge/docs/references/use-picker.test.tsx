@@ -10,10 +10,10 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("Enter takes what is found for the words that stand there, not for earlier ones", async () => {
+test("Enter takes no choice that was found for earlier words: it stays a line break", async () => {
   vi.useFakeTimers();
   const search: DocsApi["search"] = async (query) => [
-    { type: "issue", id: query, ref: query === "tide" ? "W-1" : "W-2", title: query, score: 1 },
+    { type: "issue", id: query, ref: "W-1", title: `The ${query}s`, score: 1 },
   ];
   const host = { api: { search } } as DocsHost;
   const picked: string[] = [];
@@ -21,25 +21,22 @@ test("Enter takes what is found for the words that stand there, not for earlier 
     (query: string) =>
       usePicker({
         mention: { start: 0, query },
-        onPick: ({ insert }) => picked.push(insert),
+        onPick: ({ label }) => picked.push(label),
         onDismiss: () => {},
       }),
     {
-      initialProps: "tide",
+      initialProps: "Tid",
       wrapper: ({ children }) => <DocsHostProvider host={host}>{children}</DocsHostProvider>,
     },
   );
   const pause = () => act(() => vi.advanceTimersByTimeAsync(1_000));
-  const press = (key: string) => act(() => void result.current.press({ key }));
+  const enter = () => result.current.press({ key: "Enter" });
   await pause();
+  rerender("boat");
+  expect(enter()).toBe(false);
+  await pause();
+  expect(enter()).toBe(true);
   rerender("boats");
-  press("Enter");
-  expect(picked).toEqual([]);
-  await pause();
-  expect(picked).toEqual(["W-2"]);
-  rerender("tide");
-  press("Enter");
-  rerender("tides");
-  await pause();
-  expect(picked).toEqual(["W-2"]);
+  expect(enter()).toBe(true);
+  expect(picked).toEqual(["The boats", "The boats"]);
 });

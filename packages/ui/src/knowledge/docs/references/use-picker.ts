@@ -1,6 +1,5 @@
 import { useId, useState } from "react";
 import { isComposing } from "../../../keyboard/typing.ts";
-import { useOnceFound } from "../../../live/use-once-found.ts";
 import type { Mention } from "./mention.ts";
 import { type RefChoice, useRefSearch } from "./ref-search.ts";
 
@@ -29,9 +28,9 @@ export function usePicker({ mention, onPick, onDismiss }: PickerUse) {
   const last = choices.length - 1;
   const active = highlight.key === key ? Math.min(highlight.index, Math.max(last, 0)) : 0;
   const setActive = (index: number) => setHighlight({ key, index });
-  const takeFound = useOnceFound(key, search.isBusy, () => {
-    if (choices[0]) onPick(choices[0]);
-  });
+  // Until the search answers, the choices are those for earlier words.
+  const isFor = ({ label, detail = "" }: RefChoice, query: string) =>
+    !search.isBusy || `${label} ${detail}`.toLowerCase().includes(query.trim().toLowerCase());
 
   /** Whether the picker took the key. */
   const press = (event: Press): boolean => {
@@ -45,7 +44,7 @@ export function usePicker({ mention, onPick, onDismiss }: PickerUse) {
     if (event.key === "ArrowDown") setActive(active === last ? 0 : active + 1);
     else if (event.key === "ArrowUp") setActive(active === 0 ? last : active - 1);
     else if (event.key !== "Enter" && event.key !== "Tab") return false;
-    else if (search.isBusy && active === 0) takeFound(undefined);
+    else if (active === 0 && !isFor(choice, mention.query)) return false;
     else onPick(choice);
     return true;
   };
