@@ -144,7 +144,7 @@ export class Positions {
   ): { session: string; repository: string; hasLeft: boolean; wroteAt: number } | undefined {
     const row = this.#sql(
       `select id, notes ->> 'repository' as repository, notes ->> 'leftAt' as left_at,
-         coalesce(notes ->> 'wroteAt', noted_at) as wrote_at from sessions
+         notes ->> 'wroteAt' as wrote_at, noted_at from sessions
        where notes ->> 'harness' = ? and notes ->> 'folder' = ? and notes ->> 'root' = id
          and notes ->> 'startedAt' is not null and notes ->> 'isLaunched' is null
        order by notes ->> 'startedAt' desc limit 1`,
@@ -155,7 +155,7 @@ export class Positions {
         repository: String(row.repository),
         hasLeft: row.left_at !== null,
         // Earlier versions noted only when they read it.
-        wroteAt: Number(row.wrote_at),
+        wroteAt: Number(row.wrote_at ?? row.noted_at),
       }
     );
   }
