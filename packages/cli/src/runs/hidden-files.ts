@@ -41,7 +41,10 @@ export async function showWritten(names: readonly string[], options: GitOptions)
   if (written.length > 0) await tell("--no-skip-worktree", written, options);
 }
 
-/** The same at once, for git as a program calls it that has these variables. */
+/**
+ * The same at once, for git as a program with these variables calls it: in a sparse checkout git looks by itself
+ * whether hidden files are there.
+ */
 export function seeingWritten(env: Environment): Environment {
   const place = Number(env.GIT_CONFIG_COUNT) || 0;
   return {
