@@ -183,6 +183,26 @@ test("a long paste stays in its box as long as typed words do, also one that is 
   expect(screen.queryByText("pasted-text-1.txt")).toBeNull();
 });
 
+test("what is pasted on return has a name beside what waits there", async () => {
+  const image = new File(["x"], "image.png", { type: "image/png" });
+  for (const text of ["one\n".repeat(80), "two\n".repeat(80)]) {
+    const { paste, view } = openComposer({ attach: target });
+    await paste({ text });
+    await paste({ files: [image] });
+    view.unmount();
+  }
+  openComposer({ attach: target });
+  const names = screen
+    .getAllByRole("button", { name: /^Remove / })
+    .map(({ ariaLabel }) => ariaLabel);
+  expect(names).toEqual([
+    "Remove pasted-text-1.txt",
+    "Remove pasted-image-1.png",
+    "Remove pasted-text-2.txt",
+    "Remove pasted-image-2.png",
+  ]);
+});
+
 test("who reloads the window while a message is on its way is told that it may have arrived", async () => {
   const left = openComposer({ draftKey: "reloaded", onSend: () => new Promise(() => {}) });
   left.type("Hello");

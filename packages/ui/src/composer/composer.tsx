@@ -24,7 +24,7 @@ import styles from "./composer.module.css";
 import { ComposerControls } from "./composer-controls.tsx";
 import { withoutSent } from "./drafts.ts";
 import { SlashMenu, slashRowId } from "./slash-menu.tsx";
-import { filesOf, isLongPaste } from "./transfer.ts";
+import { filesOf, isLongPaste, nextName } from "./transfer.ts";
 import { type AttachTarget, useAttachments } from "./use-attachments.ts";
 import { useCaretAtEnd } from "./use-caret-at-end.ts";
 import { type DictationEngine, useDictation } from "./use-dictation.ts";
@@ -195,8 +195,7 @@ export function Composer(props: ComposerProps) {
       attachments.add(files, "paste");
       return;
     }
-    longPastes.current += 1;
-    const name = `pasted-text-${longPastes.current}.txt`;
+    const name = nextName(longPastes, (place) => `pasted-text-${place}.txt`, attachments.items);
     attachments.add([new File([pasted], name, { type: "text/plain" })], "paste");
   };
 

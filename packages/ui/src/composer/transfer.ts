@@ -24,3 +24,14 @@ export function pastedName({ type }: Pick<File, "type">, place: number): string 
   const ending = type.split("/")[1] || "png";
   return `pasted-image-${place}.${ending === "jpeg" ? "jpg" : ending}`;
 }
+
+/** The next name that is free: files of an earlier visit to the composer may wait there still. */
+export function nextName(
+  count: { current: number },
+  nameOf: (place: number) => string,
+  waiting: readonly { name: string }[],
+): string {
+  count.current += 1;
+  const name = nameOf(count.current);
+  return waiting.some((file) => file.name === name) ? nextName(count, nameOf, waiting) : name;
+}

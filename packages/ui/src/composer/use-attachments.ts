@@ -7,7 +7,7 @@ import {
 } from "@quillmere/session-runtime/attachments.ts";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { ipcSentence } from "../errors/sentence.ts";
-import { pastedName } from "./transfer.ts";
+import { nextName, pastedName } from "./transfer.ts";
 import { useDraft } from "./use-draft.ts";
 
 /** Where one composer's files are kept. */
@@ -114,7 +114,7 @@ export function useAttachments(
       const room = Math.max(0, ATTACHMENT_LIMITS.maxCount - items.length);
       const refusals = files.length > room ? [COUNT_REFUSAL] : [];
       const added = files.slice(0, room).flatMap((given) => {
-        const file = way === "paste" ? named(given, pastedImages) : given;
+        const file = way === "paste" ? named(given, pastedImages, items) : given;
         const refusal = refusalFor(file, target.backend);
         const kind = classifyAttachment(file.name, file.type);
         if (refusal || !kind) {
@@ -146,10 +146,14 @@ function itemsIn(kept: string): ComposerAttachment[] {
   return items.filter(({ id, status }) => status !== "saving" || underway.has(id));
 }
 
-function named(file: File, pastedImages: { current: number }): File {
+function named(
+  file: File,
+  pastedImages: { current: number },
+  waiting: readonly ComposerAttachment[],
+): File {
   if (!PASTED_IMAGE.test(file.name)) return file;
-  pastedImages.current += 1;
-  return new File([file], pastedName(file, pastedImages.current), { type: file.type });
+  const name = nextName(pastedImages, (place) => pastedName(file, place), waiting);
+  return new File([file], name, { type: file.type });
 }
 
 function previewOf(file: File): string | undefined {
