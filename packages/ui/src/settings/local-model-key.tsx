@@ -3,7 +3,7 @@ import type {
   LocalModelProvider,
   MemorySpend,
 } from "@quillmere/schema/procedures/model-keys.ts";
-import { useState } from "react";
+import { type PropsWithChildren, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
 import { Segmented } from "../controls/segmented.tsx";
@@ -46,13 +46,15 @@ export interface LocalModelKeySectionProps extends LocalKeyWrites {
 
 export const LocalModelKeySection = (props: LocalModelKeySectionProps) => (
   <SettingsSectionBlock title="Model key" detail={LOCAL_KEY_PURPOSE}>
-    <LocalModelKeyForm {...props} />
+    <LocalModelKeyForm {...props}>
+      <p>{OWN_MODEL}</p>
+    </LocalModelKeyForm>
   </SettingsSectionBlock>
 );
 
 /** The person's own model key. The typed one leaves the window once, and never comes back. */
-export function LocalModelKeyForm(props: LocalModelKeySectionProps) {
-  const { status, platform, spend, model, onSetLimit, onAdd, onRemove } = props;
+export function LocalModelKeyForm(props: PropsWithChildren<LocalModelKeySectionProps>) {
+  const { status, platform, spend, model, onSetLimit, onAdd, onRemove, children } = props;
   const [provider, setProvider] = useState<LocalModelProvider>(
     status?.provider === "openai" ? "openai" : "anthropic",
   );
@@ -107,7 +109,7 @@ export function LocalModelKeyForm(props: LocalModelKeySectionProps) {
           </PrimaryButton>
         </div>
         <p>{keyStorageSentence(platform)}</p>
-        <p>{OWN_MODEL}</p>
+        {children}
         {news && <Note tone={news.tone}>{news.words}</Note>}
       </div>
       {spend?.billed && <MemorySpendRow spend={spend} model={model} onSetLimit={onSetLimit} />}
