@@ -67,7 +67,8 @@ export function CommandPalette(props: CommandPaletteProps) {
       ["Tab", () => onKind(nextKind(kind, event.shiftKey ? -1 : 1))],
     ]);
     if (query === "" && kind) keys.set("Backspace", () => onKind(undefined));
-    const run = keys.get(event.key);
+    const named = props.items.find(({ isPressed }) => isPressed?.(event.nativeEvent));
+    const run = keys.get(event.key) ?? (named && (() => named.run(false)));
     if (!run || isComposing(event)) return;
     event.preventDefault();
     event.stopPropagation();

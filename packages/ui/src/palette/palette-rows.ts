@@ -14,6 +14,7 @@ export interface PaletteItem {
   agent?: string;
   /** The key that does the same. */
   hint?: string;
+  isPressed?: (press: KeyboardEvent) => boolean;
   /** It stands above what the search found. */
   lead?: boolean;
   testId?: string;
