@@ -55,6 +55,18 @@ test("a sign-in that fails says so until the next try; a cancelled one says noth
   expect(button("Sign in").title).toBe("Sign in to your team's workspace");
 });
 
+test("a sign-in that is cancelled in the main panel has not failed", async () => {
+  const browser = later();
+  const nobody = { ready: false, auth: { status: "signed-out" }, hostedAccount: null } as const;
+  const background = openWindow(cloudState(nobody), { shell: { signIn: () => browser.promise } });
+  fireEvent.click(screen.getByTestId("title-sign-in"));
+  act(() => void background.publish({ auth: { status: "signing-in" } }));
+  fireEvent.click(await screen.findByRole("button", { name: "Cancel" }));
+  act(() => void background.publish({ auth: { status: "signed-out" } }));
+  await browser.answer({ ok: false, message: "Sign-in was cancelled." });
+  expect(screen.getByTestId("title-sign-in").textContent).toBe("Sign in");
+});
+
 test("a workspace's new name is kept while it is refused, and Escape leaves one layer at a time", async () => {
   const renameHostedWorkspace = vi.fn(async (name: string) =>
     name === "Tideworks"

@@ -5,14 +5,13 @@ import { Centered } from "@quillmere/ui/screen/page-header.tsx";
 import { LogIn } from "lucide-react";
 import type { ShellState } from "../../shared/shell-state.ts";
 import { quietly } from "../lib/quietly.ts";
-import { useBridge } from "../shell/shell-context.ts";
-import { gateAsks } from "./gate-asks.ts";
+import { useGateAsks } from "./gate-asks.ts";
 import { type GateButton, gateView, type Words } from "./gate-model.ts";
 import styles from "./screens.module.css";
 
 /** Stands in the main panel while the workspace is out of reach, and goes with the next good state. */
 export function Gate({ state }: { state: ShellState }) {
-  const asks = gateAsks(useBridge());
+  const asks = useGateAsks();
   const { testId, title, line, alert, buttons } = gateView(state);
   return (
     <Centered testId={testId}>

@@ -5,11 +5,10 @@ import {
   SettingsSectionBlock,
 } from "@quillmere/ui/settings/settings-rows.tsx";
 import { RefreshCw } from "lucide-react";
-import { useSignIn } from "../../frame/sign-in.tsx";
 import { useUpdateStatus } from "../../frame/update-status.ts";
 import { goOnAt } from "../../lib/go-on.ts";
 import { quietly } from "../../lib/quietly.ts";
-import { gateAsks } from "../../screens/gate-asks.ts";
+import { useGateAsks } from "../../screens/gate-asks.ts";
 import { canCheckForUpdates, updateLine } from "../../screens/update-line.ts";
 import { useBridge, useHasLeft, useShell } from "../../shell/shell-context.ts";
 import { type AccountAct, accountRows } from "./account-rows.ts";
@@ -20,10 +19,9 @@ export function Account() {
   const bridge = useBridge();
   const state = useShell();
   const hasLeft = useHasLeft();
-  const signIn = useSignIn();
+  const gateAsks = useGateAsks();
   const acts: Record<AccountAct, () => Promise<unknown>> = {
-    ...gateAsks(bridge),
-    "sign-in": async () => signIn.start({ chooseAccount: true }),
+    ...gateAsks,
     async "sign-out"() {
       await bridge.shell.signOut();
       // Whoever is signed out has tabs of their own.
