@@ -88,7 +88,7 @@ export function ConclusionBlock({ distillate, fallbackText, ...sources }: Conclu
   return (
     <section className={styles.card}>
       <h2 className={styles.heading}>Where it stopped</h2>
-      <Markdown text={fallbackText} className={styles.last} />
+      <Markdown keepsLines text={fallbackText} className={styles.last} />
       <p className={styles.note}>
         Not yet distilled. The conclusion appears when the session settles.
       </p>

@@ -96,7 +96,7 @@ function Cited({ replyId, text, refs, isStreaming, children }: CitedProps) {
     <>
       {markdown.trim() !== "" && (
         <AnswerChipsContext value={cited}>
-          <Text text={markdown} components={ANSWER_COMPONENTS} />
+          <Text keepsLines text={markdown} components={ANSWER_COMPONENTS} />
         </AnswerChipsContext>
       )}
       {children}

@@ -94,7 +94,7 @@ export function RunFollow({ sessionId, queued, planFirst, ...started }: StartedS
       {run.report && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a report that scrolls is read by keys too.
         <section className={styles.report} tabIndex={0} aria-label="Report">
-          <Markdown text={run.report} />
+          <Markdown keepsLines text={run.report} />
         </section>
       )}
       {run.pullRequests && run.pullRequests.length > 0 && (

@@ -89,6 +89,11 @@ test.each<[string, Partial<QuestionItem>, open: string | undefined, field: strin
   },
 );
 
+test("the lines of a plan end where the agent ended them", () => {
+  openCard({ mode: "plan", questions: [], plan: "First: split it.\nThen: test it." });
+  expect(screen.getByLabelText("Plan").querySelectorAll("br")).toHaveLength(1);
+});
+
 test("a plan goes back with words, which outlast a look at the other buttons", () => {
   const onDecidePlan = vi.fn(async () => {});
   openCard({ mode: "plan", questions: [], plan: "Split it." }, { onDecidePlan });

@@ -69,7 +69,7 @@ export function QuestionCard(props: QuestionCardProps) {
       {isPlan && plan && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a plan that scrolls is read by keys too.
         <section className={styles.plan} tabIndex={0} aria-label="Plan">
-          <Markdown text={plan} />
+          <Markdown keepsLines text={plan} />
         </section>
       )}
       {!isPlan && (
