@@ -21,7 +21,7 @@ const FORMS: ReadonlyMap<string, z.ZodType> = new Map<AnyPath, z.ZodType>([
   ["principals.me", z.object({ principalId: Text })],
   ["principals.workspaces", z.object({ workspaces: z.array(z.unknown()) })],
   ["settings.summary", z.object({ people: z.number(), agents: z.number() })],
-  ["workspace.invite", z.object({ email: Text })],
+  ["workspace.invite", z.object({ email: Text.optional() })],
   [
     "workspace.members",
     z.object({

@@ -78,7 +78,7 @@ export const invitePerson: Command = async (surroundings) => {
   const [email = ""] = readArguments(rest, form).values;
   const invitation = await asked(hosted.client(team.orgId).mutate("workspace.invite", { email }));
   await noteMembers(team.orgId, surroundings);
-  answer(surroundings, { invitation }, [`Invited ${invitation.email} to ${team.name}.`]);
+  answer(surroundings, { invitation }, [`Invited ${invitation.email ?? email} to ${team.name}.`]);
 };
 
 export const invitations: Command = async (surroundings) => {

@@ -22,7 +22,8 @@ export const workspaceProcedures = {
     z.object({
       email: z.string().trim().max(320).regex(EMAIL, "That does not look like an e-mail address."),
     }),
-  ).answers<{ email: string }>(),
+    // Not every service names the address again.
+  ).answers<{ email?: string }>(),
   /** `invitations` is there for admins only, and tells the reader that they are one. */
   "workspace.members": query(NoInput).answers<{
     members: TeamMember[];

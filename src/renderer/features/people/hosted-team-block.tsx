@@ -32,7 +32,7 @@ export function HostedTeamBlock({ team, onChange }: HostedTeamBlockProps) {
       team={team}
       invite={(typed) =>
         told(async () => {
-          const { email } = await api.mutate("workspace.invite", { email: typed });
+          const { email = typed } = await api.mutate("workspace.invite", { email: typed });
           return `Invited ${email}. They get an email from Quillmere with a link to join.`;
         })
       }

@@ -12,19 +12,15 @@ afterEach(cleanup);
 // The test page lays nothing out.
 Element.prototype.scrollIntoView = () => {};
 
-test("who withdraws an invitation that was accepted meanwhile reads that it is no longer open", async () => {
-  let invitations = [{ id: "i", email: "jonas@example.com" }];
+function openPeople(answers: () => Record<string, unknown>) {
   const { bridge, state } = new TestBridge({
     state: {
       backend: "hosted",
       auth: { status: "signed-in", user: { id: "ada", name: "Ada", email: null } },
     },
     answer: (path) => {
-      const data = {
-        "people.list": [],
-        "principals.me": { principalId: "ada" },
-        "workspace.members": { members: [], invitations },
-      }[path];
+      const known = { "people.list": [], "principals.me": { principalId: "ada" }, ...answers() };
+      const data = new Map<string, unknown>(Object.entries(known)).get(path);
       return data ? { ok: true, data } : new Promise(() => {});
     },
   });
@@ -36,9 +32,23 @@ test("who withdraws an invitation that was accepted meanwhile reads that it is n
       features={features}
     />,
   );
+}
+
+test("who withdraws an invitation that was accepted meanwhile reads that it is no longer open", async () => {
+  let invitations = [{ id: "i", email: "jonas@example.com" }];
+  openPeople(() => ({ "workspace.members": { members: [], invitations } }));
   const withdraw = await screen.findByRole("button", { name: /Withdraw/ });
   invitations = [];
   fireEvent.click(withdraw);
   expect(await screen.findByText(/is no longer open/)).toBeTruthy();
   expect(screen.queryByRole("button", { name: /Withdraw/ })).toBeNull();
+});
+
+test("an invitation is told by the typed address where the service names none", async () => {
+  const members = { members: [], invitations: [] };
+  openPeople(() => ({ "workspace.members": members, "workspace.invite": {} }));
+  const field = await screen.findByRole("textbox", { name: "Email address to invite" });
+  fireEvent.change(field, { target: { value: "jonas@example.com" } });
+  fireEvent.click(screen.getByRole("button", { name: "Invite" }));
+  expect(await screen.findByText(/^Invited jonas@example.com\. They get an email/)).toBeTruthy();
 });
