@@ -13,6 +13,7 @@ import { SaidLine } from "@quillmere/ui/teams/said-line.tsx";
 import { TeamKeyBlock } from "@quillmere/ui/teams/team-key-block.tsx";
 import { TeamNameForm } from "@quillmere/ui/teams/team-name-form.tsx";
 import { localTeamNameWarning } from "../../../shared/local-team-name.ts";
+import { useSignIn } from "../../frame/sign-in.tsx";
 import { accountOf, canOfferSignIn } from "../../lib/account.ts";
 import { goOnAt } from "../../lib/go-on.ts";
 import { useLocalSettings } from "../../lib/local-settings.ts";
@@ -61,6 +62,7 @@ function Steps({ onOpenExternal }: { onOpenExternal: (url: string) => void }) {
   const hasLeft = useHasLeft();
   const route = useRoute();
   const state = useShell();
+  const signIn = useSignIn();
   const isSignedIn = accountOf(state) !== null;
   const team = useTeamView(port);
   const { view, busy, said, act } = team;
@@ -96,7 +98,7 @@ function Steps({ onOpenExternal }: { onOpenExternal: (url: string) => void }) {
           </p>
           {canOfferSignIn(state) && (
             <>
-              <PrimaryButton onClick={() => quietly(shell.signIn())}>Sign in</PrimaryButton>
+              <PrimaryButton onClick={() => signIn.start()}>Sign in</PrimaryButton>
               <TextButton quiet onClick={() => onOpenExternal(EARLY_ACCESS_URL)}>
                 No account yet? Sign up for early access
               </TextButton>

@@ -1,6 +1,7 @@
 import { PrimaryButton } from "@quillmere/ui/controls/button.tsx";
 import { LocalTeamCard } from "@quillmere/ui/teams/local-team-card.tsx";
 import { localTeamNameWarning } from "../../../shared/local-team-name.ts";
+import { useSignIn } from "../../frame/sign-in.tsx";
 import { accountOf, canOfferSignIn } from "../../lib/account.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
@@ -12,12 +13,13 @@ export function LocalTeamBlock() {
   const bridge = useBridge();
   const state = useShell();
   const navigate = useNavigate();
+  const signIn = useSignIn();
   if (!accountOf(state)) {
     return (
       <div>
         <p>A team on Local needs a sign-in to Quillmere. Sign in, then make a team or join one.</p>
         {canOfferSignIn(state) && (
-          <PrimaryButton onClick={() => quietly(bridge.shell.signIn())}>Sign in</PrimaryButton>
+          <PrimaryButton onClick={() => signIn.start()}>Sign in</PrimaryButton>
         )}
       </div>
     );
