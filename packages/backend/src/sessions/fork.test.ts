@@ -53,21 +53,27 @@ test("a fork that was cut short is never seen", async () => {
   expect(found.map(({ id }) => id)).toEqual([sessionId]);
 });
 
-test("a question that its source still asks is closed in the fork", async () => {
+test("a question that its source still asks is closed in the fork, also beside other calls", async () => {
   const { backend, dana, stop } = await startTestBackend();
   onTestFinished(stop);
   const sessionId = randomUUID();
   const created = { sessionId, title: "Tides", agent: "claude-code" };
   const asked = { kind: "tool_use", toolUseId: "q", name: "AskUserQuestion", input: {} } as const;
+  const read = { kind: "tool_use", toolUseId: "r", name: "Read", input: {} } as const;
+  const found = { kind: "tool_result", toolUseId: "r", isError: false, content: "Tides" } as const;
   const events = [
     captured(dana, "quillmere.session.created", created),
     said(dana, sessionId, "", "09:01", { blocks: [asked] }),
+    said(dana, sessionId, "", "09:02", { blocks: [read] }),
+    said(dana, sessionId, "", "09:03", { blocks: [found] }),
   ];
   await backend.call("log.append", { events, from: "capture" }, dana);
   const { intoSessionId } = await backend.call("sessions.fork", { sessionId }, dana);
   const { messages } = await backend.call("terminal.tail", { sessionId: intoSessionId }, dana);
   expect(messages.map(({ blocks }) => blocks)).toMatchObject([
     [{ kind: "tool_use", toolUseId: "q" }],
+    [{ kind: "tool_use", toolUseId: "r" }],
+    [{ kind: "tool_result", toolUseId: "r" }],
     [{ kind: "tool_result", toolUseId: "q", isError: true, content: "" }],
   ]);
 });
