@@ -77,7 +77,14 @@ export interface RunFacts {
 /** What the newest entry of a transcript leaves the agent with. */
 export type Tip =
   | { kind: "prompt" | "answer" | "results" | "interrupted" }
-  | { kind: "calls"; asks?: "question" | "plan"; watchesCi?: boolean; label: string };
+  | {
+      kind: "calls";
+      asks?: "question" | "plan";
+      /** The call that asks. */
+      askId?: string;
+      watchesCi?: boolean;
+      label: string;
+    };
 
 export interface TranscriptFacts {
   tip?: Latest<Tip>;

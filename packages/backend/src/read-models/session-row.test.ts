@@ -56,6 +56,16 @@ test.each([
     state: "waiting question",
   },
   {
+    what: "asks its person beside other calls",
+    messages: ["person: Go", question, call("Read", {}), result("Tides")],
+    state: "waiting question",
+  },
+  {
+    what: "has its answer",
+    messages: ["person: Go", question, call("Read", {}), result("Both", false, question.toolUseId)],
+    state: "working",
+  },
+  {
     what: "tells a question with its answer",
     messages: ["person: Go", [question, result("Both", false, question.toolUseId)]],
     state: "working",
