@@ -1,6 +1,5 @@
 import { knownLocalTeams, localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { teamsHere } from "@quillmere/api-client/local-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
@@ -57,7 +56,7 @@ function teamInView(
   const shared = localTeamOf(env, userId);
   if (selected === undefined) return shared;
   if (!selected) return undefined;
-  const known = [...knownLocalTeams(env, userId), ...(shared ? [shared] : []), ...teamsHere(env)];
-  const name = known.find(({ orgId }) => orgId === selected)?.name ?? selected;
+  const listed = knownLocalTeams(env, userId).find(({ orgId }) => orgId === selected);
+  const name = listed?.name ?? (shared?.orgId === selected ? shared.name : selected);
   return { orgId: selected, name };
 }

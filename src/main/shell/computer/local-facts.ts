@@ -1,11 +1,9 @@
 import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { localPerTeamMode } from "@quillmere/api-client/local-routes.ts";
 import {
-  type LocalTeamWorkspace,
   type LocalWorkspacesFile,
   readLocalWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
-import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";
 import type { LocalTeamOption } from "../../../shared/shell-state.ts";
@@ -31,7 +29,7 @@ export function localWorkspaceFacts(
     const teams = last?.teams ?? [];
     return { teams, selected: last?.perTeam ? teamOf(teams, chosen) : null, perTeam };
   }
-  const teams = localTeamOptions(env, userId, { prepared: file.teams, perTeam });
+  const teams = localTeamOptions(env, userId, file.teams);
   const isPrepared = file.teams.some(({ orgId }) => orgId === chosen);
   return { teams, selected: perTeam && isPrepared ? teamOf(teams, chosen) : null, perTeam };
 }
@@ -44,16 +42,11 @@ function teamOf(teams: LocalTeamOption[], orgId: string | null): LocalTeamOption
 function localTeamOptions(
   env: Environment,
   userId: string | undefined,
-  { prepared, perTeam }: { prepared: LocalTeamWorkspace[]; perTeam: boolean },
+  prepared: LocalTeamOption[],
 ): LocalTeamOption[] {
   const { list } = readWorkspacesFile(env);
   const isTheirs = userId !== undefined && list?.userId === userId;
-  // Who left a team keeps its workspace on this computer: all that they did there is in it.
-  const isKept = ({ orgId, principalId }: LocalTeamWorkspace) =>
-    perTeam && isTheirs && principalId === teamPrincipalId(orgId, userId);
-  const listed = isTheirs
-    ? [...list.workspaces.filter(({ localTeam }) => localTeam), ...prepared.filter(isKept)]
-    : prepared;
+  const listed = isTheirs ? list.workspaces.filter(({ localTeam }) => localTeam) : prepared;
   return listed
     .filter(({ orgId }, at) => {
       const isFirst = listed.findIndex((team) => team.orgId === orgId) === at;

@@ -111,17 +111,6 @@ test("a list that is gone for a moment stays for the same person", () => {
   expect(facts(null).hostedWorkspaces).toEqual([]);
 });
 
-test("who left a Local team still finds there what they did, where teams have workspaces", () => {
-  signIn("ada");
-  listFor("ada");
-  ensureLocalTeamWorkspace({ orgId: "org_left", name: "Left", userId: "ada" }, env);
-  ensureLocalTeamWorkspace({ orgId: "org_ben", name: "Ben's", userId: "ben" }, env);
-  const names = () => read()("org_left").localTeams.map(({ name }) => name);
-  expect(names()).toEqual(["org_t"]);
-  markLocalPerTeam(env);
-  expect(names()).toEqual(["org_t", "Left"]);
-});
-
 test("a Local team can be shown once it has a workspace here, and while its file is unreadable", () => {
   const facts = read();
   markLocalPerTeam(env);
