@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -425,7 +426,8 @@ test("on Windows the new folder takes the old one's place once nothing holds tha
   endProcess();
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(existsSync(at("ran"))).toBe(false);
-  rmSync(path.join(waiting, "previous"), { recursive: true });
+  // In one step: the old folder goes there at the first moment that it can.
+  renameSync(path.join(waiting, "previous"), at("held"));
   await ranBuild("new");
   const next = start("2.0.0");
   await eventually(() => expect(next.updater.status).toEqual({ status: "idle" }));
