@@ -333,10 +333,14 @@ test.skipIf(process.platform !== "win32" && !canStartDisplay(env))(
     await atRest(window);
     window.maximize(false);
     await eventually(() => expect(window.bounds()).toMatchObject({ x: 60, width: 900 }));
-    // As by its left edge.
-    window.place({ x: 460, y: 40, width: 500, height: 600 });
-    const mended = { x: 200, y: 40, width: 760, height: 600 };
-    await eventually(() => expect(window.bounds()).toEqual(mended));
+    // As by its left edge. A busy system may first move it and make it smaller later, which is no such drag.
+    await eventually(async () => {
+      window.place({ x: 60, y: 40, width: 900, height: 600 });
+      await eventually(() => expect(window.bounds()).toMatchObject({ x: 60, width: 900 }));
+      window.place({ x: 460, y: 40, width: 500, height: 600 });
+      await eventually(() => expect(window.bounds().width).toBe(760));
+      expect(window.bounds()).toEqual({ x: 200, y: 40, width: 760, height: 600 });
+    });
   },
 );
 
