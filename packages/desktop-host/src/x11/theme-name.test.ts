@@ -34,6 +34,7 @@ async function startSettings(display: string, theme: string) {
   const { client, screen } = await new Promise<XDisplay>((resolve, reject) => {
     createClient({ display, shm: false }, (error, it) => (it ? resolve(it) : reject(error)));
   });
+  client.atoms = {};
   const atom = (name: string) =>
     new Promise<number>((resolve) => {
       client.InternAtom(false, name, (_error, number) => {
@@ -82,6 +83,23 @@ test.skipIf(!canStartDisplay(env))(
     const second = await startSettings(name, "Harbor");
     await hears("Harbor");
     second.end();
+  },
+);
+
+test.skipIf(!canStartDisplay(env))(
+  "another X server is asked for its own numbers of names",
+  async () => {
+    // On the first one the last name gets a number that the second one has not given.
+    for (const others of [200, 0]) {
+      const display = await startDisplay(env);
+      const server = await XServer.connect(display.env.DISPLAY);
+      onTestFinished(async () => {
+        server?.close();
+        await display.stop();
+      });
+      for (let place = 0; place < others; place += 1) await server?.atom(`QM_${place}`);
+      expect(await server?.ownerOf("QM_LAST")).toBe(0);
+    }
   },
 );
 

@@ -42,6 +42,8 @@ declare module "x11" {
 
   export interface XClient extends EventEmitter {
     stream: EventEmitter;
+    /** The numbers of names that it knows; at first the same object for every server. */
+    atoms: Record<string, number>;
     /** Called when the server has done every request before this one. */
     sync(done: Done): void;
     AllocID(): number;

@@ -58,6 +58,8 @@ export class XServer {
   ) {
     this.#library = library;
     this.#client = client;
+    // Each server numbers names itself, and the library would take the numbers of an earlier one.
+    client.atoms = {};
     this.#root = screen.root;
     this.widthPixels = screen.pixel_width;
     this.pixels = screen.pixel_width * screen.pixel_height;
