@@ -47,7 +47,10 @@ describe("with a clock of its own", () => {
     vi.useFakeTimers();
     lines.length = 0;
     armed.length = 0;
-    vi.spyOn(console, "log").mockImplementation((line) => void lines.push(line));
+    // The app of an earlier test may still say something.
+    vi.spyOn(console, "log").mockImplementation((line) => {
+      if (line.startsWith("[quit]")) lines.push(line);
+    });
   });
   afterEach(() => {
     vi.useRealTimers();
