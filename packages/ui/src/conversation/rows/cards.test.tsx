@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { draftKeys } from "../../composer/drafts.ts";
 import type { PermissionItem, QuestionItem } from "../fold/item.ts";
 import { PermissionCard } from "./permission-card.tsx";
 import { QuestionCard, type QuestionCardProps } from "./question-card.tsx";
@@ -27,6 +28,7 @@ const openCard = (fields: Partial<QuestionItem>, props: Partial<QuestionCardProp
   return calls;
 };
 
+const drafts = () => [...draftKeys("answer:"), ...draftKeys("plan:")];
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
 const type = (name: string, value: string) =>
   fireEvent.change(screen.getByRole("textbox", { name }), { target: { value } });
@@ -120,7 +122,7 @@ test("half-written answers and wishes for a plan outlast their card, until they 
   openBoth();
   press("Send answer");
   press("Send to the agent");
-  await waitFor(() => expect(localStorage).toHaveLength(0));
+  await waitFor(() => expect(drafts()).toEqual([]));
   cleanup();
   openBoth();
   expect(screen.queryByDisplayValue(/XML|Smaller steps/)).toBeNull();
@@ -133,7 +135,7 @@ test("an answered card still shows which options were chosen", async () => {
   const { rerender } = render(<QuestionCard item={item} onAnswer={onAnswer} />);
   press("Tue");
   press("Send answer");
-  await waitFor(() => expect(localStorage).toHaveLength(0));
+  await waitFor(() => expect(drafts()).toEqual([]));
   rerender(<QuestionCard item={{ ...item, state: "answered", answer: "Which days?: Tue" }} />);
   expect(screen.getByRole("button", { pressed: true }).textContent).toBe("Tue");
 });
