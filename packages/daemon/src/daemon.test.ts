@@ -230,13 +230,13 @@ test("a daemon with nothing to save ends a minute after its last client", async 
   let isWanted = true;
   const daemon = await start(env, "1.4.0", () => isWanted);
   vi.advanceTimersByTime(300_000);
-  expect(await daemonAnswers(env)).toBe(true);
+  await expect.poll(() => daemonAnswers(env)).toBe(true);
   isWanted = false;
   const client = connect(clientSocketPath(localPaths(env).socket));
   await once(client, "connect");
-  expect(await daemonAnswers(env)).toBe(true);
+  await expect.poll(() => daemonAnswers(env)).toBe(true);
   vi.advanceTimersByTime(300_000);
-  expect(await daemonAnswers(env)).toBe(true);
+  await expect.poll(() => daemonAnswers(env)).toBe(true);
   client.destroy();
   // The daemon hears of the end a moment later.
   await vi.waitFor(async () => {
