@@ -53,8 +53,8 @@ export function useDocScreenData(entityId: string) {
       me: me.data.principalId,
       places: {
         people: people.data ?? [],
-        projects: projects.data ?? [],
-        teams: teams.data ?? [],
+        projects: projects.data,
+        teams: teams.data,
       },
       parent: parent.data?.doc,
       generated: provenance.failure ? null : provenance.data?.generated,

@@ -6,6 +6,7 @@ test.each([
   ["2 ", "1. "],
   ["> ", "# "],
   ["\n- lime\n- melon", "\n\nPlum\n\nNut"],
+  ["-5 degrees", "-7 degrees"],
 ])("two who type %j and %j at one place lose and gain no letter", (...typed) => {
   for (let seed = 1; seed <= 100; seed++) {
     const random = chance(seed * 7919);
