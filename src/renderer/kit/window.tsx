@@ -38,7 +38,7 @@ export function WindowParts() {
     <Group title="Tabs, palette" wide>
       <TabsProvider tabs={TABS}>
         <Framed>
-          <TabBar />
+          <TabBar hideBelowMd />
         </Framed>
         <Arrival />
       </TabsProvider>

@@ -24,6 +24,7 @@ export interface Dictation {
   /** The words heard so far. */
   partial: string;
   error?: string;
+  start(): Promise<void>;
   stop(): void;
   toggle(): void;
   clearError(): void;
@@ -79,6 +80,7 @@ export function useDictation(
     listening,
     partial,
     error,
+    start,
     stop,
     toggle: () => (session.current ? stop() : void start()),
     clearError: () => setError(undefined),

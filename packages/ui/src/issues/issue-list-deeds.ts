@@ -57,7 +57,7 @@ export function issueListDeeds({ list, parts, host, onDispatch }: IssueListDeeds
       case "delete":
         return askDelete();
       case "create":
-        return parts.setCreating(true);
+        return parts.create();
       case "search":
         return parts.search();
       case "filter":
