@@ -71,7 +71,15 @@ export function createDesktopHost(options: HostOptions) {
     onActivate: () => system.activate(),
     onQuit: () => system.quit(),
   });
-  const system = new DesktopSystem({ app: options, facts, bus, theme, windows, browser });
+  const system = new DesktopSystem({
+    app: options,
+    facts,
+    bus,
+    theme,
+    windows,
+    browser,
+    notifications,
+  });
 
   const dialogs = desktopDialogs({
     name,
