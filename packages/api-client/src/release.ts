@@ -6,7 +6,7 @@ export interface ReleaseRecord {
   /** Whether a release workflow built it, not a person. */
   workflow: boolean;
   /** The hosted service of this build. */
-  apiUrl: string;
+  apiUrl?: string | undefined;
   /** The command that installs the newest release. */
   installCommand: string;
 }
