@@ -7,7 +7,7 @@ import { lastPlacement, latestRun } from "../read-models/run-facts.ts";
 import { repositoryOf } from "../read-models/session-row.ts";
 import { foldedSession } from "../read-models/session-rows.ts";
 import type { Asker } from "../rights/session-roles.ts";
-import { eventAt, eventsOfType, eventWithId } from "../store/event-log.ts";
+import { eventAt, eventsOfType } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 
 /** The agents that are Claude: each knows the models and modes of the other. */
@@ -40,27 +40,6 @@ export function wakeUp(
   const after = latestRun(state)?.ended?.id ?? state.transcript.tip?.id;
   if (!settings || !runtime?.accepting || !after) return undefined;
   return { settings, after, machineName: runtime.name };
-}
-
-/** What commands have changed in a session that nothing ran. */
-export function changedAsleep(
-  sql: Sql,
-  sessionId: string,
-  state: FoldedSession,
-): { model?: string; isCleared?: true } {
-  const ended = latestRun(state)?.ended;
-  const endArrival = (ended && eventWithId(sql, ended.id)?.arrival) ?? 0;
-  const changed: ReturnType<typeof changedAsleep> = {};
-  for (const event of eventsOfType(sql, sessionId, "quillmere.session.command_issued")) {
-    if (event.type !== "quillmere.session.command_issued") continue;
-    const { command, model } = event.payload;
-    // The model of a run stays the session's.
-    if (command === "model" && event.arrival > (state.request?.value.arrival ?? 0)) {
-      changed.model = model;
-    }
-    if (command === "clear" && event.arrival > endArrival) changed.isCleared = true;
-  }
-  return changed;
 }
 
 function lastSettings(sql: Sql, { standing }: FoldedSession): RunSettings | undefined {
