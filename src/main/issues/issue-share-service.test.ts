@@ -39,6 +39,8 @@ test("opening a screen again soon runs nothing, a change of an issue always does
   expect(await issues.sync(true)).toEqual(NOTHING);
   now += 30_000;
   expect(await issues.sync(false)).toEqual(NOTHING);
+  now -= 24 * 60 * 60_000;
+  expect(await issues.sync(false)).toEqual(NOTHING);
 });
 
 test("changes made during a round are carried by exactly one more", async () => {
