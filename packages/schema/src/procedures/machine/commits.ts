@@ -41,13 +41,10 @@ const ChangingCommit = z.object({
   committedAt: z.iso.datetime(),
   /** Whether the person of this computer wrote it, as git has it. */
   isOwn: z.boolean(),
-  /** Whether a session's command made it: then only edits tell that another one wrote some of it. */
-  isMade: z.boolean().default(false),
   files: z
     .array(
       z.object({
         path: z.string(),
-        marks: z.array(z.string()).max(2),
         /** That it changed, unformatted. An older tool tells none. */
         lines: z.array(z.string()).max(51).default([]),
         /** All that it changed, where only some lines are asked about. */
