@@ -13,6 +13,8 @@ export interface PolicyNotice {
   tag: string;
   /** Only where it is about one session. */
   sessionId?: string;
+  /** Told after a click. */
+  onOpened?: () => void;
 }
 
 type NoticeKind = PolicyNotice["kind"];

@@ -9,7 +9,8 @@ export interface InboxNotice {
   title: string;
   body: string;
   href: string;
-  tag: string;
+  /** The row's. */
+  key: string;
 }
 
 interface Reader {
@@ -43,11 +44,11 @@ function noticeOf(row: InboxRow, { meId, roster }: Reader): InboxNotice | undefi
   if (!isOpen || !isDirect || actor?.kind !== "human" || actor.id === meId) return undefined;
   const who = nameInSentence(nameIn(roster, actor.id) ?? "Someone");
   const issue = issueIn(row);
-  const tag = `inbox:${row.key}`;
+  const { key } = row;
   if (row.kind === "item_assigned") {
     return {
       kind: "assignment",
-      tag,
+      key,
       body: issue?.title ?? "",
       title: `${who} assigned you ${issue?.ref ?? "an issue"}`,
       href: issue ? issueHref(issue) : "/inbox",
@@ -59,7 +60,7 @@ function noticeOf(row: InboxRow, { meId, roster }: Reader): InboxNotice | undefi
   const where = row.session?.title ?? issue?.ref ?? "Quillmere";
   return {
     kind: "mention",
-    tag,
+    key,
     body: oneLine(row.text ?? "", BODY_LENGTH),
     title: `${who} mentioned you in ${where}`,
     href: placeOf(row),
