@@ -49,6 +49,7 @@ export class AcpCalls {
     return {
       ask: {
         shown: { requestId, options, ...subjectOf(call) },
+        callId: toolCallId,
         isQuestion: false,
         closing: options.find(({ kind }) => kind === "deny")?.id ?? "",
         reads: call.kind === "read" ? call.locations?.[0]?.path : undefined,
