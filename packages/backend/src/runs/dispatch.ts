@@ -15,6 +15,7 @@ import { machineOf } from "../read-models/machines.ts";
 import { repositoryOfItem } from "../read-models/session-list.ts";
 import { keepTyped } from "../read-models/typed-words.ts";
 import { Refusal } from "../refusal.ts";
+import { citedIn } from "../sessions/stored-files.ts";
 import { factWithKey } from "../store/event-log.ts";
 
 /** What a run request takes. */
@@ -73,6 +74,7 @@ export function dispatchSession(
     effort: draft.effort,
     repository: { fullName: repository },
     prompt: redacted(prompt).slice(0, LONGEST_PROMPT),
+    attachments: citedIn(context, draft.prompt),
     ...(draft.planFirst && { planFirst: true }),
     permissionMode: draft.permissionMode,
     ...(issue && !isOpenToEveryone(issue.open_to) && { isRestricted: true }),

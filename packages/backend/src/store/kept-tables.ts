@@ -112,6 +112,12 @@ export const KEPT_TABLES = `
     bytes BLOB NOT NULL
   ) STRICT;
 
+  CREATE TABLE brought_files (
+    sha256 TEXT NOT NULL,
+    principal_id TEXT NOT NULL,
+    PRIMARY KEY (sha256, principal_id)
+  ) STRICT, WITHOUT ROWID;
+
   CREATE TABLE doc_texts (
     doc_id TEXT PRIMARY KEY,
     revision INTEGER NOT NULL,

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { PermissionModeName } from "../permission-modes.ts";
 import { inSession, trimmed } from "./fields.ts";
+import { MessageAttachment } from "./messages.ts";
 import { RunRepository } from "./runs.ts";
 
 /** A person's machine that takes runs. Made once per machine. */
@@ -76,6 +77,8 @@ export const RunRequestedPayload = z.object({
   effort: EffortLevel.optional(),
   repository: RunRepository,
   prompt: z.string().min(1).max(64_000),
+  /** The files that the person sends with the prompt. */
+  attachments: z.array(MessageAttachment).optional(),
   planFirst: z.boolean().optional(),
   /** Absent: the machine's own mode for this repository and harness. */
   permissionMode: PermissionModeName.optional(),
