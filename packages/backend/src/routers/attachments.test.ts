@@ -30,7 +30,7 @@ test("a picture is read by those who see a message that cites it, and by nobody 
     backend.call("attachments.read", { sessionId: id, sha256 }, person);
   expect(await read(sessionId)).toBeNull();
 
-  const text = `Look\n\n[Image #1: ${location}]`;
+  const text = `Look, not in [File #1: src/]\n\n[Image #1: ${location}]`;
   await backend.call("terminal.postMessage", { sessionId, text, target: "room" }, dana);
   expect(await read(sessionId, lee)).toEqual({ mediaType: "image/png", base64: "AAEC" });
   expect(await read(other)).toBeNull();

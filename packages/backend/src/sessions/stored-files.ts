@@ -51,7 +51,9 @@ export function readFile(context: ReadContext, sessionId: string, sha256: string
  * text. It stands only with those that the caller brought, or can read already.
  */
 export function citedIn(asker: Asker, text: string): MessageAttachment[] {
-  return parseAttachments(text).map(({ kind, name, location }) => {
+  return parseAttachments(text).flatMap(({ kind, name, location }) => {
+    // People also write such a marker by hand, for a folder perhaps.
+    if (!name) return [];
     const sha256 = parseHostedLocation(location)?.sha256;
     return sha256 && mayCite(asker, sha256) ? { kind, name, sha256 } : { kind, name };
   });
