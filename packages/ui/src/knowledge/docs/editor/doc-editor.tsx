@@ -3,9 +3,10 @@ import type {
   DocRecord,
   GeneratedProvenance,
 } from "@quillmere/schema/procedures/docs.ts";
-import { type ReactNode, useRef } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { SecondaryButton } from "../../../controls/button.tsx";
 import { useCopied } from "../../../controls/copy-button.tsx";
+import { CornerCard } from "../../../dialogs/corner-card.tsx";
 import { docHref } from "../../../links/hrefs.ts";
 import { useSettled } from "../../../live/use-settled.ts";
 import { useStoredChoice } from "../../../live/use-stored-choice.ts";
@@ -53,6 +54,7 @@ export interface DocEditorProps {
 /** In characters. */
 const LONG = 10_000;
 const SETTLE_MS = 300;
+const TEXT_ONLY = "Docs hold text only. A message to an agent can carry pictures and files.";
 const ARCHIVED = "This doc is archived. Restore it to edit.";
 
 /** The first words that somebody types after making a doc are its title. */
@@ -92,8 +94,11 @@ export function DocEditor({
   const hasPane = details === "open" || history.isOpen;
   const nameOf = (id: string) =>
     places.people.find((person) => person.id === id)?.displayName ?? undefined;
-  const write = ({ text: next, before, selection, composition }: OwnEdit) =>
+  const [isTextOnlyTold, tellTextOnly] = useState(false);
+  const write = ({ text: next, before, selection, composition }: OwnEdit) => {
+    tellTextOnly(false);
     engine.changed(next, selection, before, composition);
+  };
   const nameCurrent = async (name: string) => {
     const refusal = await engine.nameCurrent(name);
     if (!refusal) history.renamed();
@@ -137,6 +142,11 @@ export function DocEditor({
               </SecondaryButton>
             )}
           </div>
+        )}
+        {isTextOnlyTold && (
+          <CornerCard role="status" label="Pictures and files" onClose={() => tellTextOnly(false)}>
+            <p>{TEXT_ONLY}</p>
+          </CornerCard>
         )}
         {doc.archived && problem !== ARCHIVED && <p className={styles.banner}>{ARCHIVED}</p>}
         <div className={styles.body}>
@@ -184,6 +194,7 @@ export function DocEditor({
                   mayOrder={(hasWaited) => engine.mayOrder(hasWaited)}
                   onOrder={(next, before) => engine.ordered(next, before)}
                   onSelect={() => engine.reportSelection(() => rich.current?.selection())}
+                  onFiles={() => tellTextOnly(true)}
                 />
               ) : (
                 <div className={styles.halves}>
@@ -197,6 +208,7 @@ export function DocEditor({
                     onChange={write}
                     onSelect={(selection) => engine.reportSelection(selection)}
                     onStep={(direction) => engine.step(direction)}
+                    onFiles={() => tellTextOnly(true)}
                   />
                   <section aria-label="Preview" className={styles.preview}>
                     {settled.trim() ? <DocMarkdown text={settled} /> : <p>Nothing written yet.</p>}

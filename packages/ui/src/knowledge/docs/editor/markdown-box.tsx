@@ -43,6 +43,8 @@ export interface MarkdownBoxProps {
   onChange: (edit: OwnEdit) => void;
   onSelect: (selection: TextSelection) => void;
   onStep: (direction: "back" | "forth") => void;
+  /** Told of a paste without words, such as a screenshot. */
+  onFiles?: () => void;
   ref?: Ref<MarkdownBoxHandle>;
 }
 
@@ -199,6 +201,10 @@ export function MarkdownBox(props: MarkdownBoxProps) {
           if (mention && start !== end) close();
           else if (mention) track(value, start);
           onSelect(selectionOf(currentTarget));
+        }}
+        onPaste={({ clipboardData }) => {
+          if (clipboardData.files.length > 0 && !clipboardData.getData("text/plain"))
+            props.onFiles?.();
         }}
         onKeyDown={keyDown}
         onBlur={close}
