@@ -10,7 +10,7 @@ import {
   repositoryBackend,
 } from "./backend-choice.ts";
 import { captureMovesPath, markSignInAsked, shouldAskMoveAtSignIn } from "./capture-moves.ts";
-import { readWorkspacesFile } from "./hosted-workspaces.ts";
+import { readWorkspacesFile } from "./workspaces-file.ts";
 
 const DEVICE = { v: 1, identity: { tenantId: "t", workspaceId: "w", principalId: "p" } };
 const CREDENTIAL = {

@@ -10,11 +10,6 @@ import { gitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
 import { z } from "zod";
 import { enabledRepositoriesPath } from "./enabled-repositories.ts";
 import {
-  type RepositoryBackendRecord,
-  readWorkspacesFile,
-  type WorkspacesFile,
-} from "./hosted-workspaces.ts";
-import {
   type BackendKind,
   localModeActive,
   localUnavailableReason,
@@ -22,6 +17,11 @@ import {
 } from "./local-device.ts";
 import { localPaths } from "./local-paths.ts";
 import type { RootFinder } from "./workspace-route.ts";
+import {
+  type RepositoryBackendRecord,
+  readWorkspacesFile,
+  type WorkspacesFile,
+} from "./workspaces-file.ts";
 
 /** The variable with which a process pins the backend of its own folder. */
 const REPOSITORY_BACKEND_ENV = "QUILLMERE_REPOSITORY_BACKEND";

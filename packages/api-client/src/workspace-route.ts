@@ -2,8 +2,10 @@ import { basename, resolve } from "node:path";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { closestRoot, realPath } from "@quillmere/computer/files/path-within.ts";
 import { gitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
+import { chosenWorkspace } from "./chosen-workspace.ts";
 import { readEnabledRoots } from "./enabled-repositories.ts";
-import { chosenWorkspace, listedFor, readWorkspacesFile } from "./hosted-workspaces.ts";
+import { listedFor } from "./hosted-workspaces.ts";
+import { readWorkspacesFile } from "./workspaces-file.ts";
 
 /** Which hosted workspace the work in a folder belongs to. */
 export type WorkspaceRoute =

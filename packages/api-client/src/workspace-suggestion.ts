@@ -1,4 +1,4 @@
-import type { KnownWorkspace, WorkspacesFile } from "./hosted-workspaces.ts";
+import type { KnownWorkspace, WorkspacesFile } from "./workspaces-file.ts";
 
 export interface WorkspaceSuggestion {
   workspace: KnownWorkspace;

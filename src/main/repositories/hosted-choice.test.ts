@@ -1,5 +1,5 @@
 import { workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
-import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
+import { readWorkspacesFile } from "@quillmere/api-client/workspaces-file.ts";
 import type { Workspace } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";

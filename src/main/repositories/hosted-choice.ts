@@ -1,4 +1,5 @@
-import { chosenWorkspace, readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
+import { chosenWorkspace } from "@quillmere/api-client/chosen-workspace.ts";
+import { readWorkspacesFile } from "@quillmere/api-client/workspaces-file.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";

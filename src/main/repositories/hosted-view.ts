@@ -1,12 +1,10 @@
-import {
-  chosenWorkspace,
-  knownWorkspaces,
-  readWorkspacesFile,
-} from "@quillmere/api-client/hosted-workspaces.ts";
+import { chosenWorkspace } from "@quillmere/api-client/chosen-workspace.ts";
+import { knownWorkspaces } from "@quillmere/api-client/hosted-workspaces.ts";
 import {
   suggestWorkspace,
   type WorkspaceSuggestion,
 } from "@quillmere/api-client/workspace-suggestion.ts";
+import { readWorkspacesFile } from "@quillmere/api-client/workspaces-file.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { ownerFromRemote } from "@quillmere/computer/git/git-checkout.ts";

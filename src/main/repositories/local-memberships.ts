@@ -1,5 +1,4 @@
 import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
-import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { localRootOf } from "@quillmere/api-client/local-routes.ts";
 import {
   type LocalWorkspacesFile,
@@ -7,6 +6,7 @@ import {
   readLocalWorkspaces,
   repositoryWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
+import { readWorkspacesFile } from "@quillmere/api-client/workspaces-file.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { EnabledRepository } from "@quillmere/schema/bridge/repositories.ts";
 import type { Backend } from "../../shared/shell-state.ts";

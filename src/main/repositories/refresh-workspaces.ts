@@ -1,6 +1,7 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
-import { knownWorkspaceFrom, saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
+import { saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
+import { knownWorkspaceFrom } from "@quillmere/api-client/workspaces-file.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 

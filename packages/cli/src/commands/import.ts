@@ -6,8 +6,8 @@ import {
   keptSince,
   repositoryBackend,
 } from "@quillmere/api-client/backend-choice.ts";
-import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
+import { changeWorkspacesFile } from "@quillmere/api-client/workspaces-file.ts";
 import type { CaptureLog } from "@quillmere/capture/capture-log.ts";
 import { CaptureEngine } from "@quillmere/capture/engine.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";

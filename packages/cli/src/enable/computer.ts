@@ -4,8 +4,8 @@ import {
   writeBackendRecord,
 } from "@quillmere/api-client/backend-choice.ts";
 import { changeCaptureMoves } from "@quillmere/api-client/capture-moves.ts";
-import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import type { BackendKind } from "@quillmere/api-client/local-device.ts";
+import { changeWorkspacesFile } from "@quillmere/api-client/workspaces-file.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 
 const PLACES = { local: "Quillmere Local", hosted: "your hosted workspace" } as const;

@@ -4,9 +4,9 @@ import {
   changeEnabledRepositories,
   readEnabledRoots,
 } from "@quillmere/api-client/enabled-repositories.ts";
-import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import type { BackendKind } from "@quillmere/api-client/local-device.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
+import { changeWorkspacesFile } from "@quillmere/api-client/workspaces-file.ts";
 import { addClaudeHooks, hasCommittedLink, quoted } from "@quillmere/capture/claude-settings.ts";
 import { quillmereFolder } from "@quillmere/computer/environment.ts";
 import { pathWithin } from "@quillmere/computer/files/path-within.ts";

@@ -1,5 +1,5 @@
 import { changeEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
-import { repositoryWorkspace } from "@quillmere/api-client/hosted-workspaces.ts";
+import { readWorkspacesFile } from "@quillmere/api-client/workspaces-file.ts";
 import { MadeHome } from "@quillmere/capture/test-home.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
@@ -27,5 +27,8 @@ test("what begins while a slow service names a workspace that the person then le
   if (harbor) service.directory.leave(harbor, ana.userId);
   await refresh();
   const lostAt = new Date(computer.now).toISOString();
-  expect(repositoryWorkspace(repository, env)).toMatchObject({ orgId: harbor?.orgId, lostAt });
+  expect(readWorkspacesFile(env).repositories[repository]).toMatchObject({
+    orgId: harbor?.orgId,
+    lostAt,
+  });
 });

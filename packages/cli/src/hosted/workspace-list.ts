@@ -1,5 +1,6 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import { knownWorkspaceFrom, saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
+import { saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
+import { knownWorkspaceFrom } from "@quillmere/api-client/workspaces-file.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { asked, type Hosted, openHosted } from "./hosted-calls.ts";
 

@@ -1,6 +1,7 @@
 import { changeEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
-import { knownWorkspaceFrom, saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
+import { saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
 import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { knownWorkspaceFrom } from "@quillmere/api-client/workspaces-file.ts";
 import { MadeHome } from "@quillmere/capture/test-home.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";

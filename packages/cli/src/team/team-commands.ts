@@ -1,11 +1,7 @@
 import { apiErrorCode } from "@quillmere/api-client/client-errors.ts";
-import {
-  changeWorkspacesFile,
-  knownLocalTeams,
-  knownWorkspaceFrom,
-  localTeamOf,
-} from "@quillmere/api-client/hosted-workspaces.ts";
+import { knownLocalTeams, localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { ensureLocalTeamWorkspace } from "@quillmere/api-client/local-workspaces.ts";
+import { changeWorkspacesFile, knownWorkspaceFrom } from "@quillmere/api-client/workspaces-file.ts";
 import { refreshMembers } from "@quillmere/daemon/team/members-files.ts";
 import { INVITATION_GONE } from "@quillmere/schema/procedures/workspace.ts";
 import { readArguments } from "../arguments.ts";

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { knownWorkspaceFrom, saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
+import { saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
+import { knownWorkspaceFrom } from "@quillmere/api-client/workspaces-file.ts";
 import { draftOf, eventFor } from "@quillmere/capture/draft.ts";
 import { MadeHome } from "@quillmere/capture/test-home.ts";
 import type { Person, Workspace } from "@quillmere/hosted/directory.ts";

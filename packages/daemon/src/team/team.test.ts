@@ -5,7 +5,6 @@ import { join as pathOf } from "node:path";
 import { createApiClient } from "@quillmere/api-client/client.ts";
 import { localTeamCall, type TeamActions } from "@quillmere/api-client/daemon-actions.ts";
 import { readRelayDevice, registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
-import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { LOCAL_API_URL, localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import {
@@ -15,6 +14,7 @@ import {
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { saveSharingAnswer } from "@quillmere/api-client/sharing-answers.ts";
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
+import { changeWorkspacesFile } from "@quillmere/api-client/workspaces-file.ts";
 import { staticTokenSource } from "@quillmere/auth-client/token-source.ts";
 import { draftOf, eventFor } from "@quillmere/capture/draft.ts";
 import { Positions } from "@quillmere/capture/positions.ts";

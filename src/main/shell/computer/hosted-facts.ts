@@ -1,4 +1,5 @@
-import { knownWorkspaces, readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
+import { knownWorkspaces } from "@quillmere/api-client/hosted-workspaces.ts";
+import { readWorkspacesFile } from "@quillmere/api-client/workspaces-file.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";
 import type { HostedWorkspaceOption } from "../../../shared/shell-state.ts";

@@ -1,9 +1,9 @@
-import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { localPerTeamMode } from "@quillmere/api-client/local-routes.ts";
 import {
   type LocalWorkspacesFile,
   readLocalWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
+import { readWorkspacesFile } from "@quillmere/api-client/workspaces-file.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";
 import type { LocalTeamOption } from "../../../shared/shell-state.ts";
