@@ -1,7 +1,7 @@
 import type { DocRecord } from "@quillmere/schema/procedures/docs.ts";
 import { z } from "zod";
 import { docRef } from "../refs.ts";
-import { cut, objectsOf, read } from "./read.ts";
+import { cut, read } from "./read.ts";
 
 const MOST = 30;
 const LONGEST_DOC = 20_000;
@@ -30,7 +30,7 @@ export const readDoc = read({
     return {
       output: { ...docLine(doc), text: cut(body, LONGEST_DOC) },
       refs: [subject],
-      step: { subject, objects: objectsOf([subject]) },
+      step: { subject },
     };
   },
 });
@@ -41,7 +41,7 @@ function foundDocs(docs: readonly DocRecord[], limit: number) {
   return {
     output: { docs: shown.map(docLine), total: docs.length },
     refs,
-    step: { count: docs.length, objects: objectsOf(refs) },
+    step: { count: docs.length },
   };
 }
 

@@ -15,7 +15,7 @@ interface Found {
   output: unknown;
   /** The objects in it, which the answer may cite. */
   refs?: WendrelRef[];
-  /** What is known of the step only now. */
+  /** What is known of the step only now, with the objects that are no `refs`. */
   step?: Partial<WendrelStep>;
 }
 
@@ -41,11 +41,6 @@ export function read<Input extends z.ZodType>({ step, run, ...rest }: ReadOf<Inp
     ...(step && { step: (input) => step(rest.input.parse(input)) }),
     run: (ask, input) => run(ask, rest.input.parse(input)),
   };
-}
-
-/** The keys by which a turn counts what it looked at. */
-export function objectsOf(refs: readonly WendrelRef[]): string[] {
-  return refs.map(({ kind, id }) => `${kind}:${id}`);
 }
 
 /** Long texts are cut, and say so. */

@@ -7,7 +7,7 @@ import { harnessForAgent } from "@quillmere/session-runtime/harnesses.ts";
 import { z } from "zod";
 import { isOfHarness } from "../../read-models/rosters.ts";
 import { issueLinkRef, sessionRef, titleOfRow } from "../refs.ts";
-import { type Ask, cut, objectsOf, read, tells } from "./read.ts";
+import { type Ask, cut, read, tells } from "./read.ts";
 
 const MOST = 40;
 const LONGEST_TEXT = 4_000;
@@ -53,7 +53,7 @@ export const listSessions = read({
     return {
       output: { sessions: shown.map(sessionLine), total: found.length },
       refs,
-      step: { count: found.length, objects: objectsOf(refs) },
+      step: { count: found.length },
     };
   },
 });
@@ -87,7 +87,7 @@ export const readSession = read({
         changed: { files: changes.totalFiles, added: changes.added, removed: changes.removed },
       },
       refs: issue ? [subject, issue] : [subject],
-      step: { subject, yours, objects: objectsOf([subject]) },
+      step: { subject, yours },
     };
   },
 });
@@ -116,7 +116,7 @@ export const readTranscript = read({
     return {
       output: { session: subject.label, messages, older: page.olderCursor },
       refs: [subject],
-      step: { subject, yours, count: messages.length, objects: objectsOf([subject]) },
+      step: { subject, yours, count: messages.length },
     };
   },
 });
