@@ -14,7 +14,7 @@ import { writesAs } from "../own-agent/own-program.ts";
 import { machineAt, runEvent } from "../runtime/run-place.ts";
 import { copiesOf, copyEnding, isOpenToAll } from "./run-copies.ts";
 import { isOrdered, type RunOrder } from "./run-order.ts";
-import type { RunWorktree } from "./worktree.ts";
+import type { RunWorktree } from "./worktree/worktree-for.ts";
 
 const PROVIDER = "local-supervisor";
 /** A run whose process was not heard for so long is taken for dead. */
