@@ -124,6 +124,14 @@ export function landEdit(
   return revision;
 }
 
+/** Leaves no word of what was taken out of a doc. Windows that lag behind read it anew. */
+export function forgetEdits({ sql }: WriteContext, docId: string): void {
+  const { revision, body } = liveText(sql, docId);
+  sql.run`
+    INSERT OR REPLACE INTO doc_texts (doc_id, revision, body) VALUES (${docId}, ${revision}, ${body})`;
+  sql.run`DELETE FROM doc_operations WHERE doc_id = ${docId} AND revision < ${revision}`;
+}
+
 function textAfter(text: string, op: TextOp): string {
   try {
     return apply(text, op);

@@ -3,7 +3,7 @@ import { fromLineDiff } from "@quillmere/doc-text/text-diffs.ts";
 import type { KnowledgeLine } from "@quillmere/schema/events/knowledge.ts";
 import type { DocText } from "@quillmere/schema/procedures/machine/knowledge.ts";
 import type { WriteContext } from "../context.ts";
-import { landEdit, liveText } from "../docs/live-text.ts";
+import { forgetEdits, landEdit, liveText } from "../docs/live-text.ts";
 import { saveDoc } from "../docs/versions.ts";
 import { docVersions, PRUNED, savedText } from "../read-models/docs.ts";
 import { correctionsOf } from "../read-models/knowledge-corrections.ts";
@@ -57,6 +57,7 @@ export function pruneDocs(context: WriteContext, rests = (_cited: string[]) => t
     const unedited = withoutBlocks(liveText(sql, docId).body, edited);
     const { body, lines } = withoutLines(unedited, doc.lines, closed);
     landText(context, docId, body);
+    forgetEdits(context, docId);
     // No sources have this `inputs`, so the next pass finds them changed and writes the doc anew.
     context.append("quillmere.knowledge.doc_written", { ...doc, lines, inputs: PRUNED });
     pruned += 1;
