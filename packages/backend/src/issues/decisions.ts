@@ -4,7 +4,7 @@ import type { DecisionLog } from "@quillmere/schema/procedures/decisions.ts";
 import type { DecisionRow, IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { cursorOf, keysOfCursor } from "../cursor.ts";
 import type { ReadContext } from "../read-context.ts";
-import { visibleTo } from "../read-models/access.ts";
+import { isAsOpenAs, visibleTo } from "../read-models/access.ts";
 import { issueRows } from "../read-models/issue-rows.ts";
 import { itemWithRef, openItem } from "../read-models/items.ts";
 import { sessionsOnItem } from "../read-models/session-list.ts";
@@ -165,19 +165,24 @@ export function decisionsAbout(
   const refs = sql.all<{ ref: string }>`SELECT ref FROM item_refs WHERE item_id = ${itemId}`;
   // Another issue may have one of them now.
   const own = refs.filter(({ ref }) => itemWithRef(context, ref)?.entityId === itemId);
-  const found = sql.all<DecisionRow & { sessionId: string | null }>`
+  const found = sql.all<DecisionRow & { sessionId: string | null; openTo: string | null }>`
     SELECT event_id AS citationEventId, type AS memoryType, statement, occurred_at AS recordedAt,
-      decision.session_id AS sessionId
+      decision.session_id AS sessionId, open_to AS openTo
     FROM recorded_decisions AS decision
       CROSS JOIN (SELECT id, occurred_at FROM events) ON id = event_id
+      LEFT JOIN session_rows AS top ON top.session_id = top_id
     WHERE (top_id IN (SELECT value ->> '$.sessionId' FROM json_each(${JSON.stringify(sessions)}))
         OR event_id IN (
           SELECT event_id FROM decision_refs
           WHERE ref IN (SELECT value ->> '$.ref' FROM json_each(${JSON.stringify(own)}))))
-      AND (top_id IS NULL OR EXISTS (
-        SELECT 1 FROM session_rows WHERE session_id = top_id AND ${visibleTo(caller)}))
+      AND (top_id IS NULL OR ${visibleTo(caller)})
     ORDER BY event_id DESC, decision.rowid`;
-  return found.map(({ sessionId, ...row }) => ({ ...row, ...(sessionId && { sessionId }) }));
+  const readers = openItem(context, itemId)?.open_to ?? "";
+  return found.map(({ sessionId, openTo, ...row }) => ({
+    ...row,
+    ...(sessionId && { sessionId }),
+    ...(openTo && !isAsOpenAs(openTo, readers) && { isPrivate: true }),
+  }));
 }
 
 function summaryOf(entries: readonly DecisionRow[]) {

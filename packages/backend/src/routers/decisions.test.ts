@@ -68,8 +68,11 @@ test("what was decided stands in the log of each issue that it reaches, page by 
   expect(read).toEqual(["Use oak", "Keep the old bolts"]);
   const { decisions } = await backend.call("issues.detail", { entityId: pier.ref }, dana);
   expect(decisions.map(({ statement }) => statement)).toEqual(read);
+  expect(decisions.some(({ isPrivate }) => isPrivate)).toBe(false);
 
   await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
+  const own = await backend.call("issues.detail", { entityId: pier.ref }, dana);
+  expect(own.decisions).toMatchObject([{ isPrivate: true }, { isPrivate: true }]);
   const seen = await backend.call("decisions.byIssue", { summary: false }, lee);
   expect(seen.logs.map(({ issue }) => issue.ref)).toEqual([boat.ref]);
   const forgotten = logs[0]?.decisionIds?.[0];

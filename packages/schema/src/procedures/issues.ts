@@ -72,6 +72,8 @@ export interface DecisionRow {
   memoryType: string;
   recordedAt?: string;
   sessionId?: string;
+  /** Not everybody who may open the issue may read it. */
+  isPrivate?: true;
 }
 
 export interface IssueCommit {

@@ -96,7 +96,8 @@ test("an agent starts on what the page shows; only an issue of our own is linked
   fireEvent.keyDown(document.body, { key: "d" });
   cleanup();
   const decision = { citationEventId: "1", memoryType: "Decision", statement: "Round once." };
-  openPage({ onDispatch, detail: { ...detail, itemId: null, decisions: [decision] } });
+  const secret = { ...decision, statement: "Fire the clerk.", isPrivate: true } as const;
+  openPage({ onDispatch, detail: { ...detail, itemId: null, decisions: [secret, decision] } });
   fireEvent.keyDown(document.body, { key: "d" });
   const shown = { ref: "FER-1", title: "Title of FER-1", description: "Store whole cents." };
   expect(onDispatch.mock.calls).toEqual([

@@ -37,7 +37,10 @@ export interface IssuePageProps
   writes: IssueWrites;
   /** Reads the issue anew. */
   onChanged?: () => void;
-  /** Starts an agent's session on the issue. `decisions` is what was recorded about it. */
+  /**
+   * Starts an agent's session on the issue, which all its readers may open. `decisions` is what was recorded
+   * about it, as far as they all may read that.
+   */
   onDispatch?: (issue: DispatchedIssue, decisions: string[]) => void;
   /** Escape leads to the list, if nothing is open that it closes. */
   escapeGoesBack?: boolean;
@@ -67,7 +70,7 @@ export function IssuePage(props: IssuePageProps) {
       ? () =>
           onDispatch(
             dispatched(detail, made),
-            detail.decisions.map(({ statement }) => statement),
+            detail.decisions.flatMap(({ statement, isPrivate }) => (isPrivate ? [] : statement)),
           )
       : undefined;
   const askDelete = () => {
