@@ -1,6 +1,7 @@
 import type { InboxAttention, InboxRowKind, InboxRowState } from "@quillmere/schema/inbox.ts";
 import type { ReadContext } from "../read-context.ts";
-import { visibleTo } from "../read-models/access.ts";
+import { openItem } from "../read-models/items.ts";
+import { canOpenSession } from "../read-models/session-access.ts";
 import { part } from "../store/sql.ts";
 
 /** Deleted rows are gone for good after this time. */
@@ -89,15 +90,14 @@ export function* ownNews(context: ReadContext, { unreadOnly = false } = {}): Gen
 /** Whether an issue, session, team or project is there, and open to the caller. Each is looked up once. */
 export function openObjects({ sql, caller }: ReadContext): (id: string) => boolean {
   const known = new Map<string, boolean>();
-  const isOpen = (id: string) =>
+  const isPlace = (id: string) =>
     sql.get`
-      SELECT 1 FROM items
-      WHERE item_id = ${id} AND ref IS NOT NULL AND deleted = 0 AND ${visibleTo(caller)}
-      UNION ALL SELECT 1 FROM session_rows WHERE session_id = (
-          SELECT coalesce(root_id, session_id) FROM session_rows WHERE session_id = ${id})
-        AND ${visibleTo(caller)}
-      UNION ALL SELECT 1 FROM teams WHERE team_id = ${id} AND deleted = 0
+      SELECT 1 FROM teams WHERE team_id = ${id} AND deleted = 0
       UNION ALL SELECT 1 FROM projects WHERE project_id = ${id} AND deleted = 0` !== undefined;
+  const isOpen = (id: string) =>
+    canOpenSession({ sql, caller }, id) ||
+    openItem({ sql, caller }, id) !== undefined ||
+    isPlace(id);
   return (id) => {
     const open = known.get(id) ?? isOpen(id);
     known.set(id, open);

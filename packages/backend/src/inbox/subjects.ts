@@ -2,11 +2,11 @@ import type { InboxDetail, InboxRow } from "@quillmere/schema/inbox.ts";
 import type { ItemStatus, ShownStatusCategory } from "@quillmere/schema/issues.ts";
 import { forgottenIn } from "../memory/forgotten.ts";
 import type { ReadContext } from "../read-context.ts";
-import { isOpenToEveryone, readersIn } from "../read-models/access.ts";
 import { commitsOf } from "../read-models/commits.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
 import type { StoredIssue } from "../read-models/item-state.ts";
 import { memoriesOf } from "../read-models/memories.ts";
+import { canOpenSession } from "../read-models/session-access.ts";
 import { sessionRow } from "../read-models/session-list.ts";
 import type { OwnNews } from "./own-news.ts";
 
@@ -118,8 +118,6 @@ function conclusionFacts(
 }
 
 function accessOf({ sql }: ReadContext, sessionId: string, askerId: string): string | undefined {
-  const row = sql.get<{ open_to: string }>`
-    SELECT open_to FROM session_rows WHERE session_id = ${sessionId}`;
-  const isOpen = row && (isOpenToEveryone(row.open_to) || readersIn(row.open_to).includes(askerId));
-  return isOpen ? "granted" : undefined;
+  const asker = { principalId: askerId, name: null, isAdmin: false };
+  return canOpenSession({ sql, caller: asker }, sessionId) ? "granted" : undefined;
 }
