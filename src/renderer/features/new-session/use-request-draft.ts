@@ -1,10 +1,11 @@
 import { readDraft, withoutSent, writeDraft } from "@quillmere/ui/composer/drafts.ts";
+import { useOwnDrafts } from "@quillmere/ui/composer/drafts-owner.ts";
 import { filesPlace } from "@quillmere/ui/composer/use-attachments.ts";
 import { useDraft } from "@quillmere/ui/composer/use-draft.ts";
 import { isUnderWay } from "@quillmere/ui/composer/use-sending.ts";
 import type { NewSessionInitial } from "@quillmere/ui/new-session/choices.ts";
 import { useEffect, useEffectEvent, useState } from "react";
-import { draftsKey } from "../../../shared/shell-state.ts";
+import { shellWorkspaceKey } from "../../../shared/shell-state.ts";
 import { useShell } from "../../shell/shell-context.ts";
 import type { NewSessionRoute } from "../../shell/window-places.ts";
 
@@ -18,12 +19,16 @@ export function useRequestDraft(
   now = Date.now,
 ) {
   const shell = useShell();
-  const [place] = useState(() => placeOf(`new:${draftsKey(shell)}:`, request, now()));
+  const own = useOwnDrafts();
+  const [place] = useState(() => {
+    const free = `new:${shellWorkspaceKey(shell)}:`;
+    return placeOf(free, request, readDraft(own(free), now()) === "");
+  });
   const [kept, keep] = useDraft(place);
   const forget = useEffectEvent(() => {
     // A start that nobody has answered yet may be refused.
-    if (!isClosed() || isUnderWay(place)) return;
-    for (const kind of [place, filesPlace(place)]) writeDraft(kind, "", now());
+    if (!isClosed() || isUnderWay(own(place))) return;
+    for (const kind of [place, filesPlace(place)]) writeDraft(own(kind), "", now());
   });
   useEffect(() => () => forget(), []);
   const { prompt, repository, issue } = request ?? {};
@@ -43,11 +48,10 @@ export function useRequestDraft(
 
 /** Words that come with a request never take the place of others. */
 function placeOf(
-  own: string,
+  place: string,
   { issue, prompt }: Partial<NewSessionRoute> = {},
-  now: number,
+  isFree: boolean,
 ): string {
-  if (issue) return `${own}issue:${issue}`;
-  const isFree = !prompt || readDraft(own, now) === "";
-  return isFree ? own : `${own}${prompt}`;
+  if (issue) return `${place}issue:${issue}`;
+  return isFree || !prompt ? place : `${place}${prompt}`;
 }
