@@ -10,16 +10,16 @@ export default function NewSessionDialog() {
   const navigate = useNavigate();
   const shown = useRef(request);
   shown.current = request;
+  /** The request that somebody left for Settings, or for another account or workspace: its words wait. */
+  const waiting = useRef<typeof request>(undefined);
   useEffect(() => {
     const leave = host();
     return () => {
+      waiting.current = shown.current;
       leave();
       close();
     };
   }, [host, close, generation]);
-
-  /** The request that somebody left to see to something in Settings first: its words wait. */
-  const waiting = useRef<typeof request>(undefined);
 
   // Until the workspace is ready there is nothing to fill in: the gate underneath says why.
   if (!request || !ready) return null;
