@@ -37,6 +37,7 @@ export class SessionProcesses {
 
   /** An agent works in one session at a time: it has left its last one. Answers whether it runs. */
   async name(session: string, pid: number): Promise<boolean> {
+    if (this.#own.get(session)?.pid === pid) return true;
     const start = await startOf(pid, this.#options.platform);
     if (start === undefined) return false;
     this.#own.delete(this.#owners().get(pid) ?? "");
