@@ -1,17 +1,8 @@
 import { FocusScope } from "radix-ui/internal";
-import {
-  type ReactNode,
-  useEffect,
-  useEffectEvent,
-  useId,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { type ReactNode, useEffect, useEffectEvent, useId } from "react";
 import { createPortal } from "react-dom";
-import { focusReturn } from "../keyboard/focus-return.ts";
-import { holdOthers } from "../keyboard/hold-others.ts";
 import { isComposing } from "../keyboard/typing.ts";
+import { useLayer } from "../keyboard/use-layer.ts";
 import styles from "./modal.module.css";
 
 export interface ModalProps {
@@ -34,11 +25,8 @@ export interface ModalProps {
  */
 export function Modal(props: ModalProps) {
   const { label, onClose, width, place = "top", layer = "dialog", testId, children } = props;
-  const panel = useRef<HTMLDivElement>(null);
-  const [giveFocusBack] = useState(focusReturn);
+  const { panel, giveFocusBack } = useLayer();
   useEscape(onClose);
-  // Before the screen that it led to asks for the focus.
-  useLayoutEffect(() => holdOthers(panel.current), []);
   return createPortal(
     <div
       className={styles.scrim}

@@ -1,15 +1,7 @@
 import { Check, ChevronRight } from "lucide-react";
 import type { ContextMenu, DropdownMenu } from "radix-ui";
-import {
-  type ComponentProps,
-  createContext,
-  useContext,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
-import { focusReturn } from "../keyboard/focus-return.ts";
-import { holdOthers } from "../keyboard/hold-others.ts";
+import { type ComponentProps, createContext, useContext, useRef, useState } from "react";
+import { useLayer } from "../keyboard/use-layer.ts";
 import {
   isAction,
   isSubmenu,
@@ -46,9 +38,7 @@ export interface MenuPanelProps extends ComponentProps<typeof DropdownMenu.Conte
  * take it, for a dialog or a name to edit.
  */
 export function MenuPanel({ parts, entries, ...rest }: MenuPanelProps) {
-  const [giveFocusBack] = useState(focusReturn);
-  const panel = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => holdOthers(panel.current), []);
+  const { panel, giveFocusBack } = useLayer();
   const chosen = useRef<() => void>(undefined);
   const choose = (run: () => void) => {
     chosen.current = run;

@@ -1,14 +1,6 @@
 import { Popover as Radix } from "radix-ui";
-import {
-  type ReactElement,
-  type ReactNode,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
-import { focusReturn } from "../keyboard/focus-return.ts";
-import { holdOthers } from "../keyboard/hold-others.ts";
+import { type ReactElement, type ReactNode, useMemo } from "react";
+import { useLayer } from "../keyboard/use-layer.ts";
 import styles from "./menu.module.css";
 
 /** A point in the window. */
@@ -71,10 +63,7 @@ export function PopoverAt({ at: { x, y }, onClose, ...panel }: PopoverAtProps) {
 }
 
 function Panel({ label, align = "start", width, children }: PanelProps) {
-  const [giveFocusBack] = useState(focusReturn);
-  const panel = useRef<HTMLDivElement>(null);
-  // Before the screen that it led to asks for the focus.
-  useLayoutEffect(() => holdOthers(panel.current), []);
+  const { panel, giveFocusBack } = useLayer();
   return (
     <Radix.Content
       ref={panel}
