@@ -41,7 +41,7 @@ export function issueDetail(
     sessions: sessions.map((session) => railSession(context, session, entityId)),
     decisions: decisionsAbout(context, entityId, sessions),
     commits: commitsIn(context, sessions),
-    comments: isOurs ? commentsOf(sql, entityId, namesIn(context)) : [],
+    comments: commentsOf(sql, entityId, namesIn(context)),
   };
 }
 
