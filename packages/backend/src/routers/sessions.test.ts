@@ -666,21 +666,24 @@ test("a fork is no more open than its source, and its source's people have no pa
 
 const readOnly = { model: "gpt-6", effort: "high", permissionMode: "read-only" } as const;
 const askFirst = { model: "claude-opus-5-5", effort: "max", permissionMode: "default" } as const;
+const newer = { ...readOnly, model: "gpt-7" };
 
 test.each([
-  { from: "codex", ran: readOnly, into: undefined, runs: { harness: "codex", ...readOnly } },
-  { from: "codex", ran: readOnly, into: "gemini", runs: { harness: "gemini" } },
+  { from: "codex", ran: readOnly, says: "Thanks", runs: { harness: "codex", ...readOnly } },
+  { from: "codex", ran: readOnly, says: "/model gpt-7", runs: { harness: "codex", ...newer } },
+  { from: "codex", ran: readOnly, says: "Thanks", into: "gemini", runs: { harness: "gemini" } },
   {
-    ...{ from: "claude-code", ran: askFirst, into: "claude-agent-sdk" },
+    ...{ from: "claude-code", ran: askFirst, says: "Thanks", into: "claude-agent-sdk" },
     runs: { harness: "quillmere", ...askFirst },
   },
-])("a fork of $from into $into runs as that did, from its branch", async (fork) => {
+])("after $says a fork of $from into $into runs as that did, from its branch", async (fork) => {
   const { backend, dana } = home;
   const wanted = { ...draft, ...fork.ran, harness: fork.from, idempotencyKey: randomUUID() };
   const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
   const worktree = { branch: "quillmere/97b94260", checkout: "/app" };
   await append([runStarted(sessionId, randomUUID(), worktree)], "runtime");
   await append([said(dana, sessionId, "Write the docs", "09:01")]);
+  await backend.call("terminal.postMessage", { sessionId, text: fork.says }, dana);
   const agent = fork.into;
   const first = await backend.call("sessions.fork", { sessionId, agent }, dana);
   const second = await backend.call("sessions.fork", { sessionId: first.intoSessionId }, dana);

@@ -56,7 +56,7 @@ export function postMessage(
     ...(attachments.length > 0 && { attachments }),
   });
   if (isForAgent) keepTyped(sql, messageEventId, { text: typed });
-  if (wake) goOn(context, wake, { sessionId, state, messageEventId, text });
+  if (wake) goOn(context, wake, { sessionId, messageEventId, text });
   return { messageId };
 }
 
