@@ -6,6 +6,7 @@ const EMPTY = "Your account has no money left.";
 test.each([
   { raw: `{"error":{"code":400,"message":"${EMPTY}","status":"INVALID_ARGUMENT"}}`, words: EMPTY },
   { raw: `Internal error: ${EMPTY}`, words: EMPTY },
+  { raw: "Invalid params: no such model", words: "no such model" },
   { raw: JSON.stringify({ error: { message: `{"message":"${EMPTY}"}` } }), words: EMPTY },
   { raw: "exception TypeError: fetch failed", words: "fetch failed" },
   { raw: "\u001b[31mIt cannot read {this}\u001b[0m\n", words: "It cannot read {this}" },

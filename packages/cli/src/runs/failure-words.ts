@@ -8,7 +8,7 @@ const Failure = z.union([
   z.object({ message: z.string() }),
 ]);
 /** What programs put before the sentence that they mean. */
-const PREFIX = /^(?:(?:Internal error|exception|(?:\w+_)?\w*Error): |exception )+/;
+const PREFIX = /^(?:(?:Internal error|Invalid params|exception|(?:\w+_)?\w*Error): |exception )+/;
 
 /** Where a program that crashes says why: its source stands before, and the way there after it. */
 const CRASH = /^(?:Uncaught )?(\w*Error(?: \[\w+\])?: .+)\n\s+at /m;

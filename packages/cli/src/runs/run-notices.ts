@@ -44,7 +44,7 @@ export class RunNotices {
   }
 
   tellModelStays(error: unknown): Promise<void> {
-    const text = `${this.#agentName} keeps its model: ${messageOf(error)}`;
+    const text = `${this.#agentName} keeps its model: ${failureWords(messageOf(error))}`;
     return this.tell("warn", text.slice(0, MOST_REASON));
   }
 }

@@ -6,6 +6,7 @@ const unheard = () => undefined;
 export const UNHEARD: AgentEvents = {
   onSession: unheard,
   onMode: unheard,
+  onModelRefused: unheard,
   onAsk: unheard,
   onCancel: unheard,
   onThink: unheard,
