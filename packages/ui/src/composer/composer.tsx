@@ -24,7 +24,7 @@ import styles from "./composer.module.css";
 import { ComposerControls } from "./composer-controls.tsx";
 import { withoutSent } from "./drafts.ts";
 import { SlashMenu, slashRowId } from "./slash-menu.tsx";
-import { filesOf, isLongPaste, nextName } from "./transfer.ts";
+import { isLongPaste, nextName, pastedFilesOf } from "./transfer.ts";
 import { type AttachTarget, useAttachments } from "./use-attachments.ts";
 import { useCaretAtEnd } from "./use-caret-at-end.ts";
 import { type DictationEngine, useDictation } from "./use-dictation.ts";
@@ -187,7 +187,7 @@ export function Composer(props: ComposerProps) {
 
   const onPaste = (event: ClipboardEvent) => {
     if (!attach) return;
-    const files = filesOf(event.clipboardData);
+    const files = pastedFilesOf(event.clipboardData);
     const pasted = event.clipboardData.getData("text/plain");
     if (files.length === 0 && !isLongPaste(pasted)) return;
     event.preventDefault();

@@ -11,6 +11,16 @@ export function filesOf(transfer: DataTransfer | null): File[] {
   return items.length > 0 ? items : [...transfer.files];
 }
 
+/** What the clipboard calls an image that is no file. */
+export const CLIPBOARD_IMAGE = /^image\.\w+$/;
+
+/** As `filesOf`, without the image that spreadsheets and the like put beside copied words: it shows the same. */
+export function pastedFilesOf(transfer: DataTransfer): File[] {
+  const files = filesOf(transfer);
+  const hasWords = transfer.getData("text/plain") !== "";
+  return hasWords ? files.filter(({ name }) => !CLIPBOARD_IMAGE.test(name)) : files;
+}
+
 export function dragHasFiles(transfer: DataTransfer | null): boolean {
   return transfer?.types.includes("Files") ?? false;
 }

@@ -7,7 +7,7 @@ import {
 } from "@quillmere/session-runtime/attachments.ts";
 import { useMemo, useRef, useState } from "react";
 import { ipcSentence } from "../errors/sentence.ts";
-import { nextName, pastedName } from "./transfer.ts";
+import { CLIPBOARD_IMAGE, nextName, pastedName } from "./transfer.ts";
 import { useDraft } from "./use-draft.ts";
 
 /** Where one composer's files are kept. */
@@ -48,7 +48,6 @@ export interface AttachmentTrayState {
   dismissNotice(): void;
 }
 
-const PASTED_IMAGE = /^image\.\w+$/;
 const COUNT_REFUSAL = `A message can carry up to ${ATTACHMENT_LIMITS.maxCount} attachments.`;
 
 /** What this page is saving. Another page's half-saved files are lost with it. */
@@ -152,7 +151,7 @@ function named(
   pastedImages: { current: number },
   waiting: readonly ComposerAttachment[],
 ): File {
-  if (!PASTED_IMAGE.test(file.name)) return file;
+  if (!CLIPBOARD_IMAGE.test(file.name)) return file;
   const name = nextName(pastedImages, (place) => pastedName(file, place), waiting);
   return new File([file], name, { type: file.type });
 }
