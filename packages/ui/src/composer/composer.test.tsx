@@ -211,6 +211,14 @@ test.each([
   expect(screen.queryAllByRole("listitem")).toHaveLength(count);
 });
 
+test("a screenshot leaves a word where only text can go", async () => {
+  const { paste } = openComposer();
+  await paste({ text: "Open", files: [new File(["x"], "image.png")] });
+  expect(screen.queryByRole("alert")).toBeNull();
+  await paste({ files: [new File(["x"], "image.png")] });
+  expect(screen.getByRole("alert").textContent).toMatch(/^Only text can go here/);
+});
+
 test("what is pasted on return has a name beside what waits there", async () => {
   const image = new File(["x"], "image.png", { type: "image/png" });
   for (const text of ["one\n".repeat(80), "two\n".repeat(80)]) {

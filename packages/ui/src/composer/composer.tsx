@@ -24,7 +24,7 @@ import styles from "./composer.module.css";
 import { ComposerControls } from "./composer-controls.tsx";
 import { withoutSent } from "./drafts.ts";
 import { SlashMenu, slashRowId } from "./slash-menu.tsx";
-import { isLongPaste, nextName, pastedFilesOf } from "./transfer.ts";
+import { hasFilesOnly, isLongPaste, nextName, pastedFilesOf, TEXT_ONLY } from "./transfer.ts";
 import { type AttachTarget, useAttachments } from "./use-attachments.ts";
 import { useCaretAtEnd } from "./use-caret-at-end.ts";
 import { type DictationEngine, useDictation } from "./use-dictation.ts";
@@ -186,7 +186,10 @@ export function Composer(props: ComposerProps) {
   };
 
   const onPaste = (event: ClipboardEvent) => {
-    if (!attach) return;
+    if (!attach) {
+      if (hasFilesOnly(event.clipboardData)) setSendError(TEXT_ONLY);
+      return;
+    }
     const files = pastedFilesOf(event.clipboardData);
     const pasted = event.clipboardData.getData("text/plain");
     if (files.length === 0 && !isLongPaste(pasted)) return;

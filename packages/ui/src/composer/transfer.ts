@@ -21,6 +21,14 @@ export function pastedFilesOf(transfer: DataTransfer): File[] {
   return hasWords ? files.filter(({ name }) => !CLIPBOARD_IMAGE.test(name)) : files;
 }
 
+/** Says what became of a paste that `hasFilesOnly`, where only text can go. */
+export const TEXT_ONLY =
+  "Only text can go here. A message to an agent can carry pictures and files.";
+
+export function hasFilesOnly(transfer: DataTransfer): boolean {
+  return filesOf(transfer).length > 0 && transfer.getData("text/plain") === "";
+}
+
 export function dragHasFiles(transfer: DataTransfer | null): boolean {
   return transfer?.types.includes("Files") ?? false;
 }

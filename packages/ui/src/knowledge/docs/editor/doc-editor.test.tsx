@@ -158,11 +158,12 @@ test.each([
       "text/html": row.html,
     };
     const clipboardData = {
+      items: [],
       files: [new File(["x"], "image.png")],
       getData: (type: string) => clipboard[type] ?? "",
     };
     fireEvent.paste(text, { clipboardData });
     expect(text.textContent).toBe(row.is);
-    expect(screen.queryAllByText(/^Docs hold text only/)).toHaveLength(row.hint);
+    expect(screen.queryAllByText(/^Only text can go here/)).toHaveLength(row.hint);
   },
 );

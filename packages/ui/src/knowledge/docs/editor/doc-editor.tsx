@@ -4,6 +4,7 @@ import type {
   GeneratedProvenance,
 } from "@quillmere/schema/procedures/docs.ts";
 import { type ReactNode, useRef, useState } from "react";
+import { TEXT_ONLY } from "../../../composer/transfer.ts";
 import { SecondaryButton } from "../../../controls/button.tsx";
 import { useCopied } from "../../../controls/copy-button.tsx";
 import { CornerCard } from "../../../dialogs/corner-card.tsx";
@@ -54,7 +55,6 @@ export interface DocEditorProps {
 /** In characters. */
 const LONG = 10_000;
 const SETTLE_MS = 300;
-const TEXT_ONLY = "Docs hold text only. A message to an agent can carry pictures and files.";
 const ARCHIVED = "This doc is archived. Restore it to edit.";
 
 /** The first words that somebody types after making a doc are its title. */
