@@ -58,7 +58,7 @@ export async function admit(
   const isYoung = !parent?.isWithin && now() - Date.parse(parent?.startedAt ?? "") < PARENT_WAIT_MS;
   // The call that started it may stand further down in its parent's file.
   const isEarly = parent && !parent.isWithin && options.beingRead.has(parent.session);
-  if (isEarly && !positions.spawnOf(parent)) return { kind: isYoung ? "later" : "orphan" };
+  if (isEarly && !positions.spawns.of(parent)) return { kind: isYoung ? "later" : "orphan" };
   const lineage = parent && lineageOf(parent, positions, isYoung);
   if (parent && !lineage) return { kind: isYoung ? "later" : "orphan" };
   const remote = await repositories.remoteOf(repository);
@@ -88,7 +88,7 @@ function lineageOf(
   const spawner = positions.notes(parent.session);
   const canGuess = !isYoung && !parent.toolUseId;
   const spawn =
-    positions.spawnOf(parent) ?? (canGuess ? positions.likelySpawnOf(parent) : undefined);
+    positions.spawns.of(parent) ?? (canGuess ? positions.spawns.likely(parent) : undefined);
   const spawnToolUseId = spawn?.toolUseId ?? (isYoung ? undefined : parent.toolUseId);
   if (!spawner || !spawnToolUseId) return undefined;
   return {

@@ -233,7 +233,7 @@ class SourceReading {
   }
 
   #write(fact: Exclude<Fact, SessionFact>): Followed {
-    if (fact.kind === "spawn") this.#options.positions.saveSpawn(safeSpawn(fact));
+    if (fact.kind === "spawn") this.#options.positions.spawns.save(safeSpawn(fact));
     const now = this.#options.now();
     const { state, drafts } = write(this.#writer, fact, now);
     this.#writer = state;
