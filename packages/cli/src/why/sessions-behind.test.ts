@@ -120,6 +120,16 @@ const CASES: Case[] = [
     behind: { HEAD: ["one"], "depths.txt:2": [], "depths.txt:4": ["one"] },
   },
   {
+    what: "a short line of the person's below one of the agent that committed both",
+    work: async (desk, one) => {
+      const deeper = DEPTHS.replace("south 7", "south 8");
+      desk.write("depths.txt", deeper);
+      const closed = deeper.replace("south", "the harbour is closed in May\nsouth");
+      await one.turn([...edit("depths.txt", closed), ...commits()]);
+    },
+    behind: { HEAD: ["one"], "depths.txt:2": ["one"], "depths.txt:3": [] },
+  },
+  {
     what: "a file in which the person changed more before the turn was over",
     work: async (desk, one) => {
       await one.turn([...edit("tides.txt", HIGH), MEANWHILE, ...shell("ls")], () =>

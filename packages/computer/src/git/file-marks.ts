@@ -6,6 +6,8 @@ import { relativePath } from "@quillmere/schema/paths.ts";
 const LEAST_CHARACTERS = 12;
 /** A shorter line with some letters or digits is known, but only as a whole line. */
 const WORDED = /[\p{L}\p{N}].*[\p{L}\p{N}].*[\p{L}\p{N}]/u;
+/** A line that is known only as a whole proves nothing if it is shorter. */
+const LEAST_OF_WHOLE = 6;
 const MARK_LENGTH = 20;
 /** A change to more lines of one file is known by the longest of them. */
 const MOST_LINES = 50;
@@ -69,17 +71,13 @@ export function changedLines({ status, old = "", new: fresh = "" }: WorktreeFile
  */
 export function changedLinesAt(file: WorktreeFileChange, line: number): string[] {
   const { old = "", new: fresh = "", patch } = file;
+  const isNew = (text: string) => !unformatted(old).includes(text);
   const lines = fresh.split("\n").slice(0, line).map(unformatted);
   const own = lines.at(-1) ?? "";
-  const isBlank = own === "";
-  const isWorded = WORDED.test(own) && !unformatted(old).includes(own);
+  if (WORDED.test(own) && isNew(own)) return [own.slice(-MOST_CHARACTERS)];
   let text = "";
   while (!isTelling(text) && lines.length > 0) text = lines.pop() + text;
-  if (!isBlank && isTelling(text) && !unformatted(old).includes(text)) {
-    const told = text.slice(-MOST_CHARACTERS);
-    return isWorded && told !== own ? [told, own] : [told];
-  }
-  if (isWorded) return [own];
+  if (own !== "" && isTelling(text) && isNew(text)) return [text.slice(-MOST_CHARACTERS)];
   const around = patch?.find(
     ({ newStart, newLines }) => newStart <= line && line < newStart + newLines,
   );
@@ -145,8 +143,18 @@ export function sameChanges({
   };
 }
 
+/**
+ * Tells of a line whether a change that holds it proves who wrote it: two people write short ones by chance.
+ */
+export function provenLines(
+  change: Pick<WorktreeFileChange, "old" | "new">,
+): (line: string) => boolean {
+  const changesLine = lineChanges(change);
+  return (line) => isTelling(line) || (line.length >= LEAST_OF_WHOLE && changesLine(line));
+}
+
 /** Tells of a line whether a change brought or took it as a whole. */
-export function lineChanges({
+function lineChanges({
   old = "",
   new: fresh = "",
 }: Pick<WorktreeFileChange, "old" | "new">): (line: string) => boolean {
