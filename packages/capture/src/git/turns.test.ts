@@ -91,6 +91,7 @@ test("the end of a turn stays noted when its session's file is first read at tha
     holds: () => true,
     onWaiting: () => undefined,
     isLaunched: () => false,
+    account: () => undefined,
     now: () => computer.now,
   });
   if (begun) positions.noteAlso(SESSION, { tree: { ...begun, edge: "end" } });

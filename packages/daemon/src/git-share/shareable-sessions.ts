@@ -64,6 +64,8 @@ export interface ShareableSession {
   row: SessionRow;
   /** It ran in the repository. False for old sessions, too: capture forgets where these ran. */
   isFromHere: boolean;
+  /** Under which account it began, while capture remembers. */
+  account: string | undefined;
 }
 
 /** Which sessions belong to a repository, and whose agents the team lets people share. */
@@ -73,11 +75,14 @@ export function sharingRules(
   { env, now }: { env: Environment; now(): number },
 ) {
   const positions = new Positions(join(localPaths(env).dir, "capture"), now);
-  const fromHere = new Set(positions.sessionsOf(root).map(({ session }) => session));
+  const fromHere = new Map(
+    positions.sessionsOf(root).map(({ session, notes }) => [session, notes.account]),
+  );
   positions.close();
   const policy = team === undefined ? undefined : readTeamPolicy(team, env);
   return {
     isFromHere: (sessionId: string) => fromHere.has(sessionId),
+    accountOf: (sessionId: string) => fromHere.get(sessionId),
     allows: (harness: string | null) => !policy || allowsHarness(policy, harness),
   };
 }
@@ -121,9 +126,13 @@ function byActivity(a: SessionRow, b: SessionRow): number {
 /** The sessions among `rows` that may go out through the repository. */
 export function shareableSessions(
   rows: readonly SessionRow[],
-  { isFromHere, allows }: ReturnType<typeof sharingRules>,
+  { isFromHere, accountOf, allows }: ReturnType<typeof sharingRules>,
 ): ShareableSession[] {
   return rows
     .filter(({ attributes }) => allows(harnessOf(attributes.agent)))
-    .map((row) => ({ row, isFromHere: isFromHere(row.sessionId) }));
+    .map((row) => ({
+      row,
+      isFromHere: isFromHere(row.sessionId),
+      account: accountOf(row.sessionId),
+    }));
 }

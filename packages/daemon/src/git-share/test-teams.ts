@@ -15,6 +15,7 @@ import {
   readLocalWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
 import { saveSharingAnswer } from "@quillmere/api-client/sharing-answers.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import { Backend } from "@quillmere/backend/backend.ts";
 import { serveHere } from "@quillmere/backend/test-backend.ts";
 import { draftOf, eventFor } from "@quillmere/capture/draft.ts";
@@ -163,7 +164,8 @@ export class MadeTeammate {
     const session = randomUUID();
     const harness = "claude-code";
     const positions = new Positions(join(localPaths(env).dir, "capture"), this.#now);
-    positions.note(session, { harness, folder: root, repository: root, root: session });
+    const account = signedInUser(env);
+    positions.note(session, { harness, folder: root, repository: root, root: session, account });
     positions.close();
     const of = { session, harness, root: session };
     const created = { title, agent: harness, cwd: root };

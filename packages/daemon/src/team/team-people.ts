@@ -1,6 +1,7 @@
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { teamsHere } from "@quillmere/api-client/local-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
 
@@ -16,6 +17,14 @@ export function teamsOf(env: Environment, userId?: string): string[] {
   const shared = localTeamOf(env, userId);
   const here = teamsHere(env).map(({ orgId }) => orgId);
   return [...new Set([...(shared ? [shared.orgId] : []), ...here])];
+}
+
+/** What somebody is called who is on one of the person's teams, or was. */
+export function nameInTeams(principalId: string, env: Environment): string | undefined {
+  const userId = signedInUser(env);
+  const lists = teamsOf(env, userId).map((orgId) => readTeamMembersCache(orgId, userId, env));
+  const people = lists.flatMap((list) => (list ? [...list.members, ...list.left] : []));
+  return people.find((one) => one.principalId === principalId)?.name;
 }
 
 /** The others on a team, as they were read last. */
