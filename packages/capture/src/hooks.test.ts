@@ -158,6 +158,22 @@ test("a session that its person opens again is live before they speak there", as
   expect(computer.log.beats.at(-1)).toMatchObject({ alive: [], gone: [SESSION] });
 });
 
+test("a session stays live that an agent takes up again while the store hears of its end", async () => {
+  await begin();
+  const { promise: isHeard, resolve } = Promise.withResolvers<void>();
+  const heartbeat = vi.spyOn(computer.log, "heartbeat").mockReturnValue(isHeard);
+  await hook("SessionEnd");
+  await vi.waitFor(() => expect(heartbeat).toHaveBeenCalled());
+  heartbeat.mockRestore();
+  const agent = startAgent();
+  await hook("SessionStart", { source: "resume", pid: agent.pid });
+  await vi.waitFor(() => expect(computer.log.beats.at(-1)?.alive).toEqual([SESSION]));
+  resolve();
+  await isHeard;
+  await engine.report();
+  expect(computer.log.beats.at(-1)).toMatchObject({ alive: [SESSION], gone: [] });
+});
+
 test("what our own runs do is theirs to tell, from their first hook on", async () => {
   await engine.stop();
   engine = computer.engine({ isLaunched: () => true });
