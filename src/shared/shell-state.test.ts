@@ -5,9 +5,11 @@ import {
   localTeamShown,
   type ShellState,
   shellWorkspaceKey,
+  tabsWorkspaceKey,
   windowWorkspaceOrg,
 } from "./shell-state.ts";
 
+const ada = { id: "user_ada", name: "Ada", email: null };
 const team = { orgId: "org_A1", name: "Harbour" };
 const state: ShellState = {
   backend: "local",
@@ -41,12 +43,28 @@ test("a window names the workspace of the backend it shows, never the other's", 
   );
 });
 
+test.each<[string, Partial<ShellState>, Partial<ShellState>, boolean]>([
+  ["signing in", { backend: "hosted" }, { backend: "hosted", hostedAccount: ada }, true],
+  ["signing in on Local", { backend: "local" }, { backend: "local", hostedAccount: ada }, false],
+  ["another backend", { backend: "local" }, { backend: "hosted" }, true],
+  [
+    "another hosted workspace",
+    { backend: "hosted", hostedAccount: ada },
+    { backend: "hosted", hostedAccount: ada, hostedWorkspace: team },
+    true,
+  ],
+  ["a Local team", { backend: "local" }, { backend: "local", localWorkspace: team }, true],
+  ["a wider sidebar", {}, { sidebarWidth: 300 }, false],
+])("%s has its own tabs", (_, before, after, isOther) => {
+  const plain = { ...state, localWorkspace: null, hostedWorkspace: null };
+  const [one, other] = [before, after].map((part) => tabsWorkspaceKey({ ...plain, ...part }));
+  expect(one !== other).toBe(isOther);
+});
+
 test("with one Local mode for all, the team shows only to somebody with an account", () => {
   const single = { ...state, localPerTeam: false };
   expect(localTeamShown(single)).toBeNull();
-  expect(
-    localTeamShown({ ...single, hostedAccount: { id: "u", name: null, email: null } }),
-  ).toEqual(team);
+  expect(localTeamShown({ ...single, hostedAccount: ada })).toEqual(team);
 });
 
 test.each([
