@@ -61,14 +61,11 @@ export class LiveSessions {
     }
   }
 
-  /** An agent says of itself that it has the session, also before anybody speaks there. */
+  /** An agent says of itself that it has the session, also before its first words are read. */
   async hasProcess(session: string, pid: number): Promise<void> {
-    const { positions, processes, holds } = this.#options;
-    const notes = positions.notes(session);
-    if (!notes || notes.isLaunched || !holds(notes.repository)) return;
-    if (await processes.name(session, pid)) {
-      await this.#wake(session, notes.repository, { hasAgent: true });
-    }
+    const isRunning = await this.#options.processes.name(session, pid);
+    const repository = this.#repositoryOf(session);
+    if (isRunning && repository) await this.#wake(session, repository, { hasAgent: true });
   }
 
   /** The agent said that it leaves the session, or is gone. */
@@ -86,8 +83,9 @@ export class LiveSessions {
     for (const session of processes.lost()) {
       const live = this.#sessions.get(session);
       if (live) await this.ended(session, live.repository);
+      else processes.forget(session);
     }
-    return !processes.isEmpty;
+    return [...this.#sessions.keys()].some((session) => processes.has(session));
   }
 
   /**
@@ -119,12 +117,19 @@ export class LiveSessions {
   }
 
   async #seeAgents(): Promise<void> {
-    const { positions, processes, holds } = this.#options;
     const awake = [...this.#sessions.keys()].filter((session) => this.#isAwake(session));
-    for (const session of await processes.seen(awake)) {
-      const { repository } = this.#sessions.get(session) ?? positions.notes(session) ?? {};
-      if (repository && holds(repository)) this.#see(session, repository, { hasAgent: true });
+    for (const session of await this.#options.processes.seen(awake)) {
+      const repository = this.#repositoryOf(session);
+      if (repository) this.#see(session, repository, { hasAgent: true });
     }
+  }
+
+  /** The repository of a session that is ours to tell of: our own runs tell of theirs. */
+  #repositoryOf(session: string): string | undefined {
+    const { positions, holds } = this.#options;
+    const notes = positions.notes(session);
+    const { repository } = this.#sessions.get(session) ?? (notes?.isLaunched ? {} : (notes ?? {}));
+    return repository && holds(repository) ? repository : undefined;
   }
 
   #isAwake(session: string): boolean {
