@@ -82,12 +82,12 @@ test.concurrent("in a Local team a teammate's issue says who did what", async ({
 }) => {
   const service = await HostedService.start();
   undo(() => service.stop());
-  const accounts = ["Ana", "Ben"].map((name) => service.directory.addPerson(name));
+  const accounts = ["Ana", "Ben", "Cleo"].map((name) => service.directory.addPerson(name));
   const { orgId } = service.directory.addWorkspace("Harbor", accounts, { isLocalTeam: true });
   await service.openStores();
   const host = newHost(undo);
   const [ana, ben] = await Promise.all(
-    accounts.map(async (account) => {
+    accounts.slice(0, 2).map(async (account) => {
       const made = await newPerson(host, undo);
       const { person } = made;
       ensureDeviceConfig("laptop", person.env);
@@ -112,4 +112,15 @@ test.concurrent("in a Local team a teammate's issue says who did what", async ({
     const { comments } = await ben.client().query("issues.detail", { entityId });
     expect(comments).toMatchObject([{ authorName: "Ana", text: "Blue, I think." }]);
   }, PATIENCE);
+
+  // Her issues stay with her teammates while somebody else uses her computer, whose own come with her.
+  const [account, , cleo] = accounts;
+  if (!account || !cleo) throw new Error("Nobody is there.");
+  signIn(service, ana.person.env, cleo);
+  const boats = await ana.client().mutate("items.create", { title: "Paint the boats" });
+  expect(await ana.sync()).toMatchObject({ blocked: expect.stringContaining("another account's") });
+  expect(await ben.sync()).toMatchObject({ repos: [{ shown: [], retired: [] }] });
+  signIn(service, ana.person.env, account);
+  await ana.sync();
+  expect(await ben.sync()).toMatchObject({ repos: [{ shown: [boats.entityId], retired: [] }] });
 });

@@ -1,4 +1,5 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { isOfAnotherAccount } from "@quillmere/api-client/local-workspaces.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { hasLeftTeam } from "../team/team-policies.ts";
@@ -31,6 +32,8 @@ interface Place {
   owner: string;
   team: string;
   store: IssueStore;
+  /** What the store has of this computer was done under another account. */
+  isOfAnother: boolean;
 }
 
 /**
@@ -55,7 +58,8 @@ export async function syncIssues(
   if (sync.problems.length > 0) return sync;
   for (const { workspace, team = "" } of shared) {
     const store = await openStore(workspace);
-    const place = { repository, remote, repo, owner, team, store };
+    const isOfAnother = workspace !== null && isOfAnotherAccount(workspace, env);
+    const place = { repository, remote, repo, owner, team, store, isOfAnother };
     if (!hasLeftTeam(team, env)) {
       await takeIssues({ ...place, workspace: workspace ?? "personal" }, sync);
     }
@@ -93,6 +97,11 @@ async function sendIssues(place: Place, sync: IssueSync): Promise<void> {
   }
   const { key, isOff, isHeld } = terms;
   if (!key) return;
+  // Teammates take from an account only what it did: all that went out before would be gone there.
+  if (place.isOfAnother && !isOff) {
+    sync.blocked = `Issues are not shared in ${repo} now: on this computer they are another account's. They go out when it signs in.`;
+    return;
+  }
   const issues = await store.query("issueShare.publish", { repo });
   const nothing = { ...issues, items: [], projects: {}, remaps: [], principals: [] };
   const publication = { ...own, key, team, repo, isHeld, issues: isOff ? nothing : issues };
