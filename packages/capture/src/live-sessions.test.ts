@@ -71,6 +71,15 @@ test("an agent keeps the session that it names, whatever another one says beside
   expect(await computer.beatAfter(60 * 60 * 1000)).toMatchObject({ alive: [SESSION], gone: [] });
 });
 
+test.skipIf(process.platform !== "linux")(
+  "an agent in a container, where processes have other ids, keeps no session alive here",
+  async () => {
+    computer.agentSays("idle", { procStart: "1" });
+    await computer.begin();
+    expect(await computer.beatAfter(60 * 60 * 1000)).toBeUndefined();
+  },
+);
+
 test("a session ends whose agent was gone before its first words were read", async () => {
   const agent = startAgent();
   computer.agentSays("busy", { pid: agent.pid });
@@ -271,7 +280,5 @@ test("a session whose agent was killed stays at rest beside a new one, until tha
 
 test("silence alone ends no session", async () => {
   await computer.begin();
-  computer.now += 60 * 60 * 1000;
-  await computer.follower.report();
-  expect(computer.log.beats.every(({ gone }) => gone.length === 0)).toBe(true);
+  expect(await computer.beatAfter(60 * 60 * 1000)).toBeUndefined();
 });

@@ -23,8 +23,9 @@ export class FollowedComputer extends MadeComputer {
     while (!this.types().includes("capture_mode_changed")) await sleep(10);
   }
 
-  /** What the store is told some time later. */
+  /** What the store is told some time later; nothing when no session is left. */
   async beatAfter(ms: number) {
+    this.log.beats.length = 0;
     this.now += ms;
     await this.follower.report();
     return this.log.beats.at(-1);
@@ -62,8 +63,9 @@ export class FollowedComputer extends MadeComputer {
   }
 
   /** What the agent writes about itself into a file. */
-  agentSays(status: string, { waitingFor = "", pid = process.pid } = {}): void {
-    const state = { pid, sessionId: SESSION, status, waitingFor, statusUpdatedAt: this.now };
+  agentSays(status: string, more: { waitingFor?: string; pid?: number; procStart?: string } = {}) {
+    const said = { sessionId: SESSION, status, statusUpdatedAt: this.now };
+    const state = { pid: process.pid, ...said, ...more };
     this.write(join(this.home, ".claude/sessions/352.json"), JSON.stringify(state));
   }
 
