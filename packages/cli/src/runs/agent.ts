@@ -29,7 +29,7 @@ export interface Agent {
   setModel(model: string): Promise<void>;
   /** Stops one of the jobs that it told of. Missing where agents tell of none. */
   stopJob?(id: string): void;
-  /** Lets it end by itself, with all that it started, but not for ever. */
+  /** Stops what it does, and lets it end by itself, with all that it started, but not for ever. */
   leave(): Promise<void>;
 }
 

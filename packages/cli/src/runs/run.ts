@@ -224,7 +224,6 @@ export class Run {
     if (this.#ending) return;
     this.#ending = ending;
     this.#saveEnding();
-    if (this.#idleSince === undefined) this.#agent.interrupt();
     this.#leaving = this.#agent.leave();
     await this.#leaving;
   }
@@ -328,7 +327,6 @@ export class Run {
   async #clear(): Promise<void> {
     const { order, worktree, env, now } = this.#options;
     const before = this.#agent;
-    if (this.#idleSince === undefined) before.interrupt();
     // A merge may have brought back settings that this one went without.
     await leaveSettings(order, { ...worktree, isNew: false }, env);
     const instruction = await docsForAgent(order, env);
