@@ -203,7 +203,7 @@ test("a picture is still seen by who comes back to its message", async () => {
 
 test.each([
   ["copied cells, with the picture of them", "FER-1\tOpen", "image.png", 0],
-  ["a copied file, with its name", "tides.png", "tides.png", 1],
+  ["a copied file, with its path", "/home/sam/image.png", "image.png", 1],
 ])("a paste of %s, is words or files, as it was copied", async (_, text, name, count) => {
   const { paste } = openComposer({ attach: target });
   const event = await paste({ text, files: [new File(["x"], name, { type: "image/png" })] });

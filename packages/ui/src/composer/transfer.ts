@@ -14,11 +14,15 @@ export function filesOf(transfer: DataTransfer | null): File[] {
 /** What the clipboard calls an image that is no file. */
 export const CLIPBOARD_IMAGE = /^image\.\w+$/;
 
-/** As `filesOf`, without the image that spreadsheets and the like put beside copied words: it shows the same. */
+/**
+ * As `filesOf`, without the image that spreadsheets and the like put beside copied words: it shows the same. The
+ * words beside a copied file are its name or path.
+ */
 export function pastedFilesOf(transfer: DataTransfer): File[] {
-  const files = filesOf(transfer);
-  const hasWords = transfer.getData("text/plain") !== "";
-  return hasWords ? files.filter(({ name }) => !CLIPBOARD_IMAGE.test(name)) : files;
+  const words = transfer.getData("text/plain");
+  return filesOf(transfer).filter(
+    ({ name }) => words === "" || words.endsWith(name) || !CLIPBOARD_IMAGE.test(name),
+  );
 }
 
 /** Says what became of a paste that `hasFilesOnly`, where only text can go. */
