@@ -163,7 +163,7 @@ export class CaptureEngine {
     const atWork = new AgentsAtWork(shared);
     const live = new LiveSessions({ ...shared, host, processes, atWork, onLife });
     this.#claudeStates = new ClaudeStates(env, {
-      onProcess: (session, pid) => void live.hasProcess(session, pid).catch(onTrouble),
+      onProcess: (...said) => void live.hasProcess(...said).catch(onTrouble),
       onState: (session, state) => void atWork.says(session, state).catch(onTrouble),
     });
     this.hooks = new Hooks({ ...shared, folder, live, atWork, turns, isLaunched });

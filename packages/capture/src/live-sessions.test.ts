@@ -71,6 +71,14 @@ test("an agent keeps the session that it names, whatever another one says beside
   expect(await computer.beatAfter(60 * 60 * 1000)).toMatchObject({ alive: [SESSION], gone: [] });
 });
 
+test("a session ends as soon as its agent says that it has another one", async () => {
+  computer.agentSays("idle");
+  await computer.begin();
+  computer.agentSays("busy");
+  computer.agentSays("idle", { sessionId: SESSION.replace(/.$/, "5") });
+  await vi.waitFor(() => expect(computer.log.beats.at(-1)?.gone).toEqual([SESSION]));
+});
+
 test.skipIf(process.platform !== "linux")(
   "an agent in a container, where processes have other ids, keeps no session alive here",
   async () => {

@@ -61,9 +61,15 @@ export class LiveSessions {
     }
   }
 
-  /** An agent says of itself that it has the session, also before its first words are read. */
-  async hasProcess(session: string, pid: number): Promise<void> {
-    const isRunning = await this.#options.processes.name(session, pid);
+  /**
+   * An agent says of itself that it has the session, also before its first words are read. It may name the
+   * one that it has left for this.
+   */
+  async hasProcess(session: string, pid: number, left?: string): Promise<void> {
+    const { processes } = this.#options;
+    const last = left && processes.pidOf(left) === pid && this.#sessions.get(left);
+    if (last) await this.ended(left, last.repository);
+    const isRunning = await processes.name(session, pid);
     const repository = this.#repositoryOf(session);
     if (isRunning && repository) await this.#wake(session, repository, { hasAgent: true });
   }
@@ -85,7 +91,7 @@ export class LiveSessions {
       if (live) await this.ended(session, live.repository);
       else processes.forget(session);
     }
-    return [...this.#sessions.keys()].some((session) => processes.has(session));
+    return [...this.#sessions.keys()].some((session) => processes.pidOf(session));
   }
 
   /**

@@ -37,12 +37,14 @@ export class SessionProcesses {
     this.#options = options;
   }
 
-  /** An agent works in one session at a time: it has left its last one. Answers whether it runs. */
+  /** Takes the process from a session that was only guessed to have it. Answers whether it runs. */
   async name(session: string, pid: number, isTold = true): Promise<boolean> {
     const known = this.#own.get(session);
     const start = known?.pid === pid ? known.start : await startOf(pid, this.#options.platform);
     if (start === undefined) return false;
-    for (const [other, own] of this.#own) if (own.pid === pid) this.#own.delete(other);
+    for (const [other, own] of this.#own) {
+      if (own.pid === pid && !own.isTold) this.#own.delete(other);
+    }
     this.#own.set(session, { pid, start, isTold });
     return true;
   }
@@ -88,8 +90,8 @@ export class SessionProcesses {
     return seen;
   }
 
-  has(session: string): boolean {
-    return this.#own.has(session);
+  pidOf(session: string): number | undefined {
+    return this.#own.get(session)?.pid;
   }
 
   forget(session: string): void {

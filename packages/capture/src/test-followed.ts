@@ -62,8 +62,8 @@ export class FollowedComputer extends MadeComputer {
     return this.follower.hooks.take({ harness: "claude-code", event, ...(pid && { pid }) });
   }
 
-  /** What the agent writes about itself into a file. */
-  agentSays(status: string, more: { waitingFor?: string; pid?: number; procStart?: string } = {}) {
+  /** What the agent writes about itself into a file, with more or other facts. */
+  agentSays(status: string, more = {}) {
     const said = { sessionId: SESSION, status, statusUpdatedAt: this.now };
     const state = { pid: process.pid, ...said, ...more };
     this.write(join(this.home, ".claude/sessions/352.json"), JSON.stringify(state));
