@@ -22,7 +22,7 @@ export interface PageStanding {
   runState: RunState;
   /** In place of the state's own word. */
   stateLabel?: string;
-  /** Where the run stands, once that is known. */
+  /** Where the run stands, once that is known. Of one that something runs it says that its agent works. */
   sentence?: string;
   reach: ReachFacts;
   steering: SteeringFacts;
@@ -40,10 +40,11 @@ export function pageStanding({ head, thread, facts }: KnownSession, now: number)
   const reach = isReached ? runReach : (session?.reach ?? head.reach);
   const terminal = session?.terminal === true;
   const waitsFor = session?.waitsFor;
+  const isPersonsTurn = view.turn !== undefined && view.status === "needs_input";
   return {
     runState: runStateShown(view.status, record && runStateOf(record, now)),
     stateLabel: view.starting ? "Starting" : undefined,
-    sentence: record && !view.starting ? stateSentence(record, now) : undefined,
+    sentence: record && !view.starting && !isPersonsTurn ? stateSentence(record, now) : undefined,
     reach: {
       sessionKind: kind,
       agentName: agentIdentity(agent).name,
