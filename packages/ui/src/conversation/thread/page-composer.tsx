@@ -1,6 +1,7 @@
 import { slashMenuEntries } from "@quillmere/session-runtime/slash-menu.ts";
-import { useMemo, useState } from "react";
-import type { MessageTarget, ReachFacts } from "../steering/composer-target.ts";
+import { useMemo } from "react";
+import { useDraft } from "../../composer/use-draft.ts";
+import type { ReachFacts } from "../steering/composer-target.ts";
 import { SteeringComposer } from "../steering/steering-composer.tsx";
 import { type ConversationProps, isWorkingIn } from "./conversation-props.ts";
 
@@ -15,14 +16,19 @@ export interface PageComposerProps {
 /** The box under a session, as far as the session can hear. */
 export function PageComposer({ session, reach }: PageComposerProps) {
   const { view, agent, agentName, composerDisabled, steering, composer } = session;
-  const [target, setTarget] = useState<MessageTarget>("agent");
+  const place = composer?.draftKey;
+  // A half-written note for the room must not reach the agent when its writer comes back to it.
+  const [target, setTarget, forgetTarget] = useDraft(place && `${place}:to`);
   const commands = useMemo(() => slashMenuEntries(agent), [agent]);
   const isDeaf = (view.status === "ended" || view.status === "idle") && !steering?.wakeOn;
   const reason = composerDisabled === undefined ? isDeaf && DEAF : composerDisabled;
   return (
     <SteeringComposer
       agentName={agentName}
-      onSend={session.onSend}
+      onSend={async (...message) => {
+        await session.onSend(...message);
+        forgetTarget();
+      }}
       onInterrupt={session.onInterrupt}
       onTyping={session.onTyping}
       extras={composer}
@@ -32,7 +38,13 @@ export function PageComposer({ session, reach }: PageComposerProps) {
       deliversAt={steering?.deliversAt}
       wakeOn={steering?.wakeOn}
       commands={commands}
-      reach={reach && { facts: reach, target, onTarget: setTarget }}
+      reach={
+        reach && {
+          facts: reach,
+          target: target === "room" ? target : "agent",
+          onTarget: setTarget,
+        }
+      }
     />
   );
 }
