@@ -1,6 +1,6 @@
 import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
-import { nameToShare } from "@quillmere/daemon/git-share/publish-sessions.ts";
+import { nameToShare } from "@quillmere/daemon/git-share/share-sessions.ts";
 import { sharingHurdle } from "@quillmere/daemon/git-share/shareable-sessions.ts";
 import { memoriesToShare, shareMemories } from "@quillmere/daemon/git-share/shared-memories.ts";
 import { fetchShared } from "@quillmere/daemon/git-share/shared-tree.ts";

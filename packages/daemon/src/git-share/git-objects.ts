@@ -7,7 +7,7 @@ import type { GitOptions } from "@quillmere/computer/git/run-git.ts";
 
 const WRITE_MS = 60_000;
 /** Files that go through git together. */
-const AT_ONCE = 100;
+export const AT_ONCE = 100;
 
 export interface TreeFile {
   path: string;
