@@ -106,7 +106,7 @@ function useGit({ git: check }: RepositorySetup): GitStatus | undefined {
   const { data, failure } = useScreenData(check, "git", {
     pace: ({ value }) => (value?.installed === false ? CHECK_GIT_MS : undefined),
   });
-  return failure ? { installed: true, canInstall: false } : data;
+  return check && !failure ? data : { installed: true, canInstall: false };
 }
 
 const NoGit = ({ canInstall }: Pick<GitStatus, "canInstall">) => (
