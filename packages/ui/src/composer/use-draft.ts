@@ -46,10 +46,13 @@ export function useDraft(
     setDraft(latest.current);
   }, [isOther, key]);
 
+  const isGone = useRef(false);
   useEffect(() => {
     const saveNow = () => save();
+    isGone.current = false;
     window.addEventListener("pagehide", saveNow);
     return () => {
+      isGone.current = true;
       window.removeEventListener("pagehide", saveNow);
       saveNow();
     };
@@ -58,6 +61,8 @@ export function useDraft(
   const saveOnceStill = () => {
     clearTimeout(pending.current);
     pending.current = setTimeout(() => save(), STILL_MS);
+    // Somebody may write there anew before long.
+    if (isGone.current) save();
   };
   // Old drafts are dropped: words that the person sees again are none.
   useEffect(() => {
