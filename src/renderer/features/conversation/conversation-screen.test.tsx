@@ -420,20 +420,23 @@ test("who is shut out of an open session sees what opening it anew shows, and th
   const gone: CallResult = { ok: false, error: { code: "NOT_FOUND", message: "Not found." } };
   let isShutOut = false;
   const unlessShutOut = (data: unknown) => () => (isShutOut ? gone : { ok: true as const, data });
-  openSession({
+  const answers = {
     "terminal.resolveSession": unlessShutOut({ ...head, sessionId: "secret" }),
     "terminal.page": unlessShutOut(page),
     "terminal.tail": unlessShutOut({ messages: [], cursor: "1", reach: { live: true } }),
-  });
+  };
+  openSession(answers, {}, { id: "secret" });
   await screen.findByText(text);
   const written = "Half a thought";
+  fireEvent.click(screen.getByRole("button", { name: "To the room" }));
   fireEvent.change(screen.getByRole("textbox"), { target: { value: written } });
   isShutOut = true;
   const told = "This session is no longer available to you.";
   expect(await screen.findByText(told)).toBeTruthy();
   expect(screen.queryByText(text)).toBeNull();
   expect(screen.queryByText(head.title)).toBeNull();
-  expect(screen.getByText(written)).toBeTruthy();
+  const left = within(screen.getByRole("region", { name: "What you were writing" }));
+  expect(left.getAllByRole("paragraph").map(({ textContent }) => textContent)).toEqual([written]);
 });
 
 test("who has left the workspace reads that where a session was", async () => {

@@ -18,7 +18,7 @@ export function PageComposer({ session, reach }: PageComposerProps) {
   const { view, agent, agentName, composerDisabled, steering, composer } = session;
   const place = composer?.draftKey;
   // A half-written note for the room must not reach the agent when its writer comes back to it.
-  const [target, setTarget, forgetTarget] = useDraft(place && `${place}:to`);
+  const [target, setTarget, forgetTarget] = useDraft(place && `to:${place}`);
   const commands = useMemo(() => slashMenuEntries(agent), [agent]);
   const isDeaf = (view.status === "ended" || view.status === "idle") && !steering?.wakeOn;
   const reason = composerDisabled === undefined ? isDeaf && DEAF : composerDisabled;
