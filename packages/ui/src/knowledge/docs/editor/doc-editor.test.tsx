@@ -82,15 +82,18 @@ test("who comes back to a doc during an outage finds what they typed, and goes o
     navigation: { open: () => {}, refresh: () => {} },
   });
   const doc = testDoc({ entityId: "left" });
-  const detail = { doc, body: "High", revision: 0, version: 1, unsaved: false };
+  const detail = { doc, body: "High", revision: 0, version: 1, unsaved: true };
   const places = { people: [], projects: [], teams: [] };
   const open = () => render(<DocEditor initial={detail} me="ada" places={places} />);
   const box = () => screen.getByLabelText<HTMLTextAreaElement>("Doc text, in markdown");
   const write = (value: string) => fireEvent.change(box(), { target: { value } });
 
   const first = open();
+  // A version that was asked for before the outage, and fails in it.
+  fireEvent.keyDown(window, { key: "s", code: "KeyS", ctrlKey: true });
   write("High water");
   write("High water at noon");
+  await screen.findByRole("alert");
   first.unmount();
   open();
   expect(box().value).toBe("High water at noon");

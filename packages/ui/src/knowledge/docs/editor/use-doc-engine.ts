@@ -65,19 +65,18 @@ export function useDocEngine({ onKeySave, ...options }: DocEngineUse): {
 
 /** The engine goes on until all has landed, or the doc refuses it. Who comes back sooner finds it as it was. */
 function leave(name: string, engine: DocEngine, done: () => void): void {
-  const isBusy = () => engine.session.pending && engine.getSnapshot().save !== "failed";
   const stop = () => {
     done();
     void engine.stop();
   };
-  if (!isBusy()) {
+  if (!engine.isSending) {
     stop();
     return;
   }
   busy.set(name, engine);
   const unsubscribe = engine.subscribe(() => {
     const isBack = busy.get(name) !== engine;
-    if (!isBack && isBusy()) return;
+    if (!isBack && engine.isSending) return;
     unsubscribe();
     if (isBack) done();
     else {
