@@ -142,13 +142,14 @@ export function activityStateWords(state: AgentActivityState): string {
   return STATE_WORDS[state];
 }
 
-/** What the agent does right now, in one line. */
-export function activityLine(status: AgentActivityStatus): string {
+/** What the agent does right now, in one line. `answerer`: whose answer it needs, if not the reader's. */
+export function activityLine(status: AgentActivityStatus, answerer?: string | null): string {
   const { state, tool, background = 0, subagents = 0 } = status;
   if (state === "tool" && tool) return tool.subagent ? `Subagent: ${tool.label}` : tool.label;
   if (state === "waiting" && background > 0) {
     return `Waiting on ${background === 1 ? "a background command" : `${background} background commands`}`;
   }
+  if (state === "waiting" && answerer) return `Waiting for ${answerer}`;
   const words = activityStateWords(state);
   return subagents > 0 && state !== "waiting"
     ? `${words}, ${plural(subagents, "subagent")} running`

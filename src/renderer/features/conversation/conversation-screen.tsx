@@ -14,6 +14,8 @@ import { steerError } from "./steering.ts";
 /** A backend that does not answer is asked again; only when that lasts, the person is told. */
 const RETRY_MS = 1_000;
 const QUIET_FAILURES = 4;
+/** Whoever started a session may let its readers steer, or no longer, while they have it open. */
+const LOOK_MS = 10_000;
 
 /** A session's page, found by the id in its address. */
 export default function ConversationScreen() {
@@ -23,7 +25,7 @@ export default function ConversationScreen() {
   const head = useScreenData(
     id ? () => api.query("terminal.resolveSession", { idOrPrefix: id }) : undefined,
     `session-head:${id}`,
-    { pace: ({ error }) => (error && !isRefusal(error) ? RETRY_MS : undefined) },
+    { pace: ({ error }) => (error && !isRefusal(error) ? RETRY_MS : LOOK_MS) },
   );
   const openWhy = useWhyHost();
   // The tab still has the title of a session that its reader may not see any more.

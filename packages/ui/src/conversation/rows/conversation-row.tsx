@@ -117,8 +117,10 @@ export const ConversationRowView = memo(function ConversationRowView(props: Conv
         />
       );
     }
-    case "status":
-      return <LiveActivityLine status={row.status} agent={agent} />;
+    case "status": {
+      const answerer = context.onAnswerPermission ? undefined : context.humanName;
+      return <LiveActivityLine status={row.status} agent={agent} answerer={answerer} />;
+    }
   }
 });
 

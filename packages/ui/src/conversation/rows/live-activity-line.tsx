@@ -13,10 +13,12 @@ import { STEP_ICON } from "./step-icon.ts";
 export interface LiveActivityLineProps {
   status?: AgentActivityStatus;
   agent?: string | null;
+  /** Whose answer the agent needs, if not the reader's. */
+  answerer?: string | null;
 }
 
 /** What the agent does at this moment, and for how long. */
-export function LiveActivityLine({ status, agent }: LiveActivityLineProps) {
+export function LiveActivityLine({ status, agent, answerer }: LiveActivityLineProps) {
   if (!status || status.state === "idle") return null;
   const isWaiting = status.state === "waiting";
   const tool = status.state === "tool" ? status.tool : undefined;
@@ -25,7 +27,7 @@ export function LiveActivityLine({ status, agent }: LiveActivityLineProps) {
     <p role="status" className={styles.line} data-waiting={isWaiting}>
       <AgentGlyph agent={status.harness ?? agent} />
       <Icon size={14} aria-hidden />
-      <span className={styles.words}>{activityLine(status)}</span>
+      <span className={styles.words}>{activityLine(status, answerer)}</span>
       {!isWaiting && (
         <>
           <Dots />
