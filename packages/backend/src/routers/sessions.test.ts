@@ -806,7 +806,8 @@ test("a run on an issue begins with what the issue says, as much as fits, and is
     isRestricted: true,
   });
   const long = "x".repeat(64_000);
-  expect(await promptOf(long)).toMatchObject({ prompt: long });
+  const drafted = "Walrus (W-78).\n\nGoal: resolve the issue.\n\nIt eats clams.";
+  for (const prompt of [long, drafted]) expect(await promptOf(prompt)).toMatchObject({ prompt });
 });
 
 test("sessions with an issue are those whose issue is there", async () => {

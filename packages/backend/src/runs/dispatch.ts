@@ -146,10 +146,11 @@ function checkoutOn(
   return found;
 }
 
-/** What the issue says comes first, as much of it as fits beside the person's own words. */
+/** What the issue says comes first, unless the words have it: as much of it as fits beside them. */
 function withIssue(prompt: string, { ref, title, description }: OpenItem): string {
   const heading = `${ref}: ${title}`;
-  if (prompt.startsWith(heading)) return prompt;
+  const isTold = [ref, title, description?.trim() ?? ""].every((said) => prompt.includes(said));
+  if (isTold || prompt.startsWith(heading)) return prompt;
   const about = description ? `${heading}\n\n${description}` : heading;
   const room = LONGEST_PROMPT - prompt.length - 2;
   return room < heading.length ? prompt : `${about.slice(0, room)}\n\n${prompt}`;
