@@ -223,7 +223,11 @@ export class Run {
   async end(ending: Ending): Promise<void> {
     if (this.#ending) return;
     this.#ending = ending;
-    this.#saveEnding();
+    try {
+      this.#saveEnding();
+    } catch {
+      // On a full disk it ends all the same: `runtime` would only tell another reason.
+    }
     this.#leaving = this.#agent.leave();
     await this.#leaving;
   }
