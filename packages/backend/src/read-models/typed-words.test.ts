@@ -66,6 +66,10 @@ test("an agent gets secrets as they were typed, and the store keeps them no long
   await tell("quillmere.session.steering_revoked", { sessionId, cause: "disabled" });
   expect(storeHasKey()).toBe(false);
 
+  await backend.call("sessions.postMessage", message, dana);
+  await backend.call("sessions.postMessage", { ...message, text: "/clear" }, dana);
+  expect(storeHasKey()).toBe(false);
+
   const question = { question: "Which key?", options: [] };
   const asked = { sessionId, runId, harness: "codex", requestId: "q", tool: "ask" };
   const options = [{ id: "yes", label: "Yes", kind: "allow_once" as const }];

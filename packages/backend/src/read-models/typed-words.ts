@@ -66,9 +66,12 @@ function forgetHeard(sql: Sql, event: StoredEvent): void {
       noteForgotten(sql, sql.run`DELETE FROM typed_words WHERE event_id = ${messageEventId}`);
       break;
     }
-    // What was written before it is handed to nobody.
+    // What was written before these is handed to nobody.
     case "quillmere.session.steering_revoked":
       forget(sql, MESSAGE, sessionId, arrival);
+      break;
+    case "quillmere.session.command_issued":
+      if (event.payload.command === "clear") forget(sql, MESSAGE, sessionId, arrival);
       break;
     default:
   }
