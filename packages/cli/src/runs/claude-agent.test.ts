@@ -165,6 +165,26 @@ test("what it writes, the tools of its helpers and its work in the background ar
   removeTestFolder(cwd);
 });
 
+/** Refuses whatever it is asked for. */
+const STUBBORN = `import { createInterface } from "node:readline";
+createInterface(process.stdin).on("line", (line) => {
+  const response = { request_id: JSON.parse(line).request_id, subtype: "error", error: "Never" };
+  console.log(JSON.stringify({ type: "control_response", response }));
+});
+`;
+
+test("it tells that it does not take the model that people chose", async () => {
+  const cwd = mkdtempSync(join(tmpdir(), "stubborn-agent-"));
+  const program = makeProgram(join(cwd, "agent"), STUBBORN);
+  const onModelRefused = vi.fn();
+  const agent = new ClaudeAgent(startOf(program, cwd), { ...UNHEARD, onModelRefused });
+  agent.setModel("gone");
+  await vi.waitFor(() => expect(onModelRefused.mock.calls).toEqual([["gone", "Never"]]), PATIENCE);
+  await agent.leave();
+  await agent.ended;
+  removeTestFolder(cwd);
+});
+
 /**
  * As the real one: it forgets words if it is interrupted before it has written them down, and goes on with those that
  * wait unless they are taken back.

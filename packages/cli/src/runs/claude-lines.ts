@@ -52,6 +52,11 @@ export const Line = z.discriminatedUnion("type", [
     parent_tool_use_id,
   }),
   z.object({ type: z.literal("control_cancel_request"), request_id: z.string() }),
+  /** Its answer to a request; with an error it refuses. */
+  z.object({
+    type: z.literal("control_response"),
+    response: z.object({ request_id: z.string(), error: z.string().optional() }),
+  }),
   z.object({ type: z.literal("result") }),
 ]);
 export type Line = z.infer<typeof Line>;

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { RunNoticeTone } from "@quillmere/schema/events/runs.ts";
 import { redacted } from "@quillmere/schema/redact.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import { failureWords } from "./failure-words.ts";
 import type { RunLog } from "./run-log.ts";
@@ -43,8 +42,8 @@ export class RunNotices {
     this.#isTroubled = false;
   }
 
-  tellModelStays(error: unknown): Promise<void> {
-    const text = `${this.#agentName} keeps its model: ${failureWords(messageOf(error))}`;
+  tellModelStays(reason: string): Promise<void> {
+    const text = `${this.#agentName} keeps its model: ${failureWords(reason)}`;
     return this.tell("warn", text.slice(0, MOST_REASON));
   }
 }
