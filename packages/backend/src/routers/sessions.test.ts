@@ -408,6 +408,20 @@ test("a run is asked for once, runs while its lease is renewed, and its question
   ]);
 });
 
+test("a run lives as long as the lease that its provider renews", async () => {
+  const { backend, clock, dana } = home;
+  const { sessionId } = await backend.call("sessions.dispatch", draft, dana);
+  const started = runStarted(sessionId, "slow");
+  const payload = { ...Object(started.payload), leaseTtlMs: HOUR_MS / 2 };
+  await append([{ ...started, payload }], "runtime");
+  clock.now += HOUR_MS / 4;
+  await backend.call("runtimes.poll", { runtimeId: RUNTIME, runs: ["slow"] }, dana);
+  for (const live of [true, false]) {
+    clock.now += HOUR_MS / 4;
+    expect((await backend.call("sessions.list", {}, dana)).sessions[0]).toMatchObject({ live });
+  }
+});
+
 test("a run that went silent while the clock was ahead does not run until that time", async () => {
   const { backend, clock, dana } = home;
   const { sessionId } = await backend.call("sessions.dispatch", draft, dana);
