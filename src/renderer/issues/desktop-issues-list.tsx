@@ -36,19 +36,13 @@ export function DesktopIssuesList(props: GivenProps) {
   const { data: teams = NONE } = useScreenData(() => api.query("teams.list", ALL), "teams:all");
 
   const startOn = useCallback(
-    async (chosen: readonly IssueRow[]) => {
+    (chosen: readonly IssueRow[]) => {
       const only = chosen.length === 1 ? chosen[0] : undefined;
-      if (only?.kind !== "item") {
-        navigate({ kind: "new", prompt: dispatchPrompt(chosen) });
-        return;
-      }
-      const { entityId } = only;
-      // A row has no description. Without an answer New session says what is wrong.
-      const detail = await api.query("issues.detail", { entityId }).catch(() => undefined);
-      const prompt = detail && draftIssuePrompt({ ...only, description: detail.description });
-      navigate({ kind: "new", prompt, issue: entityId });
+      if (only?.kind === "item") {
+        navigate({ kind: "new", prompt: draftIssuePrompt(only), issue: only.entityId });
+      } else navigate({ kind: "new", prompt: dispatchPrompt(chosen) });
     },
-    [api, navigate],
+    [navigate],
   );
   return (
     <DesktopIssuesHost>

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { pretendLayout } from "@quillmere/ui/conversation/thread/test-layout.ts";
-import { ADA, detailOf, issue, payloadOf } from "@quillmere/ui/issues/test-issues.ts";
+import { ADA, issue, payloadOf } from "@quillmere/ui/issues/test-issues.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test } from "vitest";
@@ -32,9 +32,6 @@ function openIssues(
 ) {
   const answer = (path: string, input: unknown) => {
     if (path === "issues.list") return { ok: true, data: payloadOf(rows) } as const;
-    if (path === "issues.detail" && rows[0]) {
-      return { ok: true, data: detailOf(rows[0]) } as const;
-    }
     if (path === "sessions.list") {
       return { ok: true, data: { sessions: [], nextCursor: null } } as const;
     }
@@ -43,10 +40,8 @@ function openIssues(
       : ({ ok: true, data: [] } as const);
   };
   const tabs = tabSet(places);
-  const background = new TestBridge({ answer, tabs });
-  const { bridge, state } = background;
+  const { bridge, state } = new TestBridge({ answer, tabs });
   render(<App bridge={bridge} initialState={state} initialTabs={tabs} features={[issues]} />);
-  return background;
 }
 
 const press = (key: string, held = {}) =>
@@ -78,14 +73,6 @@ test("a change of 100 issues shows at once, and only the refused ones go back, w
   await countIn("Todo", 2);
   const reasons = await screen.findAllByText("FER is closed for changes.");
   expect(reasons.length).toBeGreaterThan(0);
-});
-
-test("a session on an issue of the list is asked to do what the issue describes", async () => {
-  const background = openIssues([issue("FER-1")], () => refused("No."));
-  await countIn("Todo", 1);
-  press("j");
-  press("d");
-  await waitFor(() => expect(JSON.stringify(background.tabs)).toContain("Store+whole+cents"));
 });
 
 test("a refused new issue keeps its typed title beside the reason", async () => {
