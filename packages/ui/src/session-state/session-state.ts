@@ -68,14 +68,18 @@ export function runStateOf(session: StateFacts, now: number): RunState {
 /** A row always says whether its session is live, so that it needs no clock. */
 export const runStateOfRow = (row: StateFacts & { live: boolean }): RunState => runStateOf(row, 0);
 
-/** What happens in a session, in one sentence. */
-export function stateSentence(session: StateFacts & { startedAt: string }, now: number): string {
+/** What happens in a session, in one sentence. Lists don't know whether its agent is waiting. */
+export function stateSentence(
+  session: StateFacts & { startedAt: string },
+  now: number,
+  isWaiting = false,
+): string {
   const { attributes, startedAt, lastEventAt } = session;
   const who = attributes.agent ? agentIdentity(attributes.agent).name : "An agent";
   const end = sessionEnd(session);
   switch (sessionState(session, now)) {
     case "active":
-      return `${who} is working on this, started ${timeAgo(startedAt, now)}`;
+      return `${who} is ${isWaiting ? "waiting" : "working on this"}, started ${timeAgo(startedAt, now)}`;
     case "ended": {
       const words = endPhrase(end?.reason);
       return `Ended ${timeAgo(end?.at ?? "", now)}${words ? `: ${words}` : ""}`;

@@ -82,7 +82,7 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
   useReloadAfter(view.status, reloadHead);
 
   const session = facts?.session;
-  const known = { head, thread, facts };
+  const known = { head, thread, facts, doing: activity.status };
   const standing = pageStanding(known, now);
   const hearsMidTurn = head.kind === "native" || session?.waitsFor === "next_tool_call";
   const side = useSessionSide(head, {

@@ -1,3 +1,5 @@
+import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
+import { neededAnswer } from "@quillmere/schema/needed-answer.ts";
 import type { SessionDetail } from "@quillmere/schema/procedures/session-records.ts";
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
 import { hasHooks } from "@quillmere/session-runtime/has-hooks.ts";
@@ -15,6 +17,8 @@ export interface KnownSession {
   head: SessionHead;
   thread: Pick<ConversationFeed, "state" | "view" | "live" | "deliversAt">;
   facts?: SessionDetail;
+  /** What the agent's computer says that it does. */
+  doing?: AgentActivityStatus | null;
 }
 
 /** How a session stands on its page. */
@@ -22,13 +26,16 @@ export interface PageStanding {
   runState: RunState;
   /** In place of the state's own word. */
   stateLabel?: string;
-  /** Where the run stands, once that is known. Of one that something runs it says that its agent works. */
+  /** Where the run stands, once that is known. */
   sentence?: string;
   reach: ReachFacts;
   steering: SteeringFacts;
 }
 
-export function pageStanding({ head, thread, facts }: KnownSession, now: number): PageStanding {
+export function pageStanding(
+  { head, thread, facts, doing }: KnownSession,
+  now: number,
+): PageStanding {
   const { state, view, live = false, deliversAt } = thread;
   const { kind, isCopy, isReader, wakeOn, startedBy: ownerName } = head;
   const session = facts?.session;
@@ -40,11 +47,11 @@ export function pageStanding({ head, thread, facts }: KnownSession, now: number)
   const reach = isReached ? runReach : (session?.reach ?? head.reach);
   const terminal = session?.terminal === true;
   const waitsFor = session?.waitsFor;
-  const isPersonsTurn = view.turn !== undefined && view.status === "needs_input";
+  const isWaiting = view.turn !== undefined && neededAnswer(view.turn, doing) !== undefined;
   return {
     runState: runStateShown(view.status, record && runStateOf(record, now)),
     stateLabel: view.starting ? "Starting" : undefined,
-    sentence: record && !view.starting && !isPersonsTurn ? stateSentence(record, now) : undefined,
+    sentence: record && !view.starting ? stateSentence(record, now, isWaiting) : undefined,
     reach: {
       sessionKind: kind,
       agentName: agentIdentity(agent).name,
