@@ -24,6 +24,11 @@ export function readRegular(path: string): string {
   }
 }
 
-export async function readText(path: string): Promise<string> {
-  return readRegular(path);
+/** The same, or nothing when there is none that can be read. */
+export function readableText(path: string): string | undefined {
+  try {
+    return readRegular(path);
+  } catch {
+    return undefined;
+  }
 }
