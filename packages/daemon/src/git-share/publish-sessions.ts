@@ -15,6 +15,7 @@ import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts
 import { messageOf } from "@quillmere/schema/words.ts";
 import { carryPrivacy } from "../hosted/earlier-privacy.ts";
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
+import { HostError } from "./host-error.ts";
 import { emptyLostLists } from "./lost-lists.ts";
 import { allOwnTrees, ownTrees } from "./own-trees.ts";
 import { PushError } from "./publish-tree.ts";
@@ -30,7 +31,7 @@ import {
   teamHurdle,
 } from "./shareable-sessions.ts";
 import { takeBackMemories } from "./shared-memories.ts";
-import { fetchShared, HostError, type SharedRepository, sharedTrees } from "./shared-tree.ts";
+import { fetchShared, type SharedRepository, sharedTrees } from "./shared-tree.ts";
 import { sharedWorkspaces, teamOfRepository } from "./shared-workspaces.ts";
 import { heldKeyNames } from "./team-key.ts";
 
