@@ -4,8 +4,6 @@ import {
   isStorableTabs,
   localTeamShown,
   type ShellState,
-  shellWorkspaceKey,
-  tabsWorkspaceKey,
   windowWorkspaceOrg,
 } from "./shell-state.ts";
 
@@ -38,27 +36,6 @@ test("a window names the workspace of the backend it shows, never the other's", 
   expect(windowWorkspaceOrg(state)).toBe("org_A1");
   expect(windowWorkspaceOrg({ ...state, backend: "hosted" })).toBe("org_B2");
   expect(windowWorkspaceOrg({ ...state, localWorkspace: null })).toBeNull();
-  expect(shellWorkspaceKey({ ...state, localWorkspace: null })).toBe(
-    "local:https://api.example.com",
-  );
-});
-
-test.each<[string, Partial<ShellState>, Partial<ShellState>, boolean]>([
-  ["signing in", { backend: "hosted" }, { backend: "hosted", hostedAccount: ada }, true],
-  ["signing in on Local", { backend: "local" }, { backend: "local", hostedAccount: ada }, false],
-  ["another backend", { backend: "local" }, { backend: "hosted" }, true],
-  [
-    "another hosted workspace",
-    { backend: "hosted", hostedAccount: ada },
-    { backend: "hosted", hostedAccount: ada, hostedWorkspace: team },
-    true,
-  ],
-  ["a Local team", { backend: "local" }, { backend: "local", localWorkspace: team }, true],
-  ["a wider sidebar", {}, { sidebarWidth: 300 }, false],
-])("%s has its own tabs", (_, before, after, isOther) => {
-  const plain = { ...state, localWorkspace: null, hostedWorkspace: null };
-  const [one, other] = [before, after].map((part) => tabsWorkspaceKey({ ...plain, ...part }));
-  expect(one !== other).toBe(isOther);
 });
 
 test("with one Local mode for all, the team shows only to somebody with an account", () => {

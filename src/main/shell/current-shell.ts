@@ -7,11 +7,11 @@ import {
   type ShellState,
   windowWorkspaceOrg,
 } from "../../shared/shell-state.ts";
+import { hostedTabKeys, sidebarWidthKey } from "../../shared/workspace-keys.ts";
 import { baseState, resolveHostedWorkspace } from "./base-state.ts";
 import type { ProcedureClient, ShellDeps } from "./shell-deps.ts";
 import { chooseBackend, type ShellFacts } from "./shell-facts.ts";
 import { authFor, SIGN_IN_REFUSED } from "./sign-in-state.ts";
-import { hostedTabKeys, shownWorkspace, sidebarWidthKey } from "./workspace-keys.ts";
 
 export interface ShellChoices {
   preferred: Backend | undefined;
@@ -79,7 +79,7 @@ export class CurrentShell {
       webUrl: this.#deps.webUrl(backend, facts.hostedUrl),
       generation: this.#generation,
     });
-    const savedWidth = this.#deps.sidebarWidth(sidebarWidthKey(shownWorkspace(state)));
+    const savedWidth = this.#deps.sidebarWidth(sidebarWidthKey(state));
     return {
       ...state,
       sidebarWidth: clampSidebarWidth(savedWidth),

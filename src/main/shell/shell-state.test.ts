@@ -3,7 +3,6 @@ import { resolveHostedWorkspace } from "./base-state.ts";
 import { chooseBackend } from "./shell-facts.ts";
 import { authFor } from "./sign-in-state.ts";
 import { webPathUrl, webUrlFor } from "./web-urls.ts";
-import { sidebarWidthKey, tabsKeyFor } from "./workspace-keys.ts";
 
 const hostedUrl = "https://api.acme.example";
 
@@ -87,28 +86,4 @@ test("a choice counts for the person who made it, and not for the sign-in's own 
   expect(resolve("org_a", "ben")).toBeNull();
   expect(resolve("org_own", "ada")).toBeNull();
   expect(resolve("org_gone", "ada")).toBeNull();
-});
-
-test("workspaces keep their keys in the settings", () => {
-  const hosted = { backend: "hosted", apiUrl: `${hostedUrl}/v1`, localOrg: null } as const;
-  const local = { backend: "local", apiUrl: hostedUrl, hostedOrg: null } as const;
-  expect([
-    sidebarWidthKey({ ...local, localOrg: null }),
-    tabsKeyFor({ ...local, localOrg: "org_t" }, "ada"),
-    sidebarWidthKey({ ...hosted, hostedOrg: null }),
-    sidebarWidthKey({ ...hosted, hostedOrg: "org_a" }),
-    tabsKeyFor({ ...hosted, hostedOrg: null }, "ada"),
-    tabsKeyFor({ ...hosted, hostedOrg: "org_a" }, "ada"),
-    tabsKeyFor({ ...hosted, apiUrl: null, hostedOrg: null }, null),
-    tabsKeyFor({ ...hosted, apiUrl: "odd", hostedOrg: null }, null),
-  ]).toEqual([
-    "local",
-    "local:org_t",
-    "hosted:https://api.acme.example",
-    "hosted:https://api.acme.example:org_a",
-    "hosted:https://api.acme.example:ada",
-    "hosted:https://api.acme.example:ada:org_a",
-    "hosted:none:signed-out",
-    "hosted:odd:signed-out",
-  ]);
 });

@@ -6,7 +6,7 @@ import { IssuesList, type IssuesListProps } from "@quillmere/ui/issues/issues-li
 import { slowerAtRest } from "@quillmere/ui/live/rest.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useCallback, useMemo } from "react";
-import { shellWorkspaceKey } from "../../shared/shell-state.ts";
+import { shellWorkspaceKey } from "../../shared/workspace-keys.ts";
 import { attachedSessions } from "../sessions/attached-sessions.ts";
 import { useApi, useNavigate, useShell } from "../shell/shell-context.ts";
 import { DesktopIssuesHost } from "./desktop-issues-host.tsx";

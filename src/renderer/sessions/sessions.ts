@@ -4,7 +4,7 @@ import {
   type SessionsSnapshot,
 } from "@quillmere/ui/sessions/sessions-controller.ts";
 import { useSyncExternalStore } from "react";
-import { sessionsWorkspaceKey } from "../../shared/shell-state.ts";
+import { sessionsWorkspaceKey } from "../../shared/workspace-keys.ts";
 import { sharedSource } from "../lib/shared-source.ts";
 import { fromSessionNotice } from "../notifications/policy-notice.ts";
 import { notificationPolicy } from "../notifications/window-policy.ts";

@@ -5,7 +5,7 @@ import { useDraft } from "@quillmere/ui/composer/use-draft.ts";
 import { isUnderWay } from "@quillmere/ui/composer/use-sending.ts";
 import type { NewSessionInitial } from "@quillmere/ui/new-session/choices.ts";
 import { useEffect, useEffectEvent, useState } from "react";
-import { shellWorkspaceKey } from "../../../shared/shell-state.ts";
+import { shellWorkspaceKey } from "../../../shared/workspace-keys.ts";
 import { useShell } from "../../shell/shell-context.ts";
 import type { NewSessionRoute } from "../../shell/window-places.ts";
 

@@ -3,7 +3,7 @@ import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
 import { activeTab } from "@quillmere/ui/tabs/tab-set.ts";
 import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import { useEffect, useState } from "react";
-import { shellWorkspaceKey } from "../../../shared/shell-state.ts";
+import { shellWorkspaceKey } from "../../../shared/workspace-keys.ts";
 import { useRoute, useShell } from "../../shell/shell-context.ts";
 import { pushRecent, type Recent, readRecents, writeRecents } from "./recents.ts";
 
