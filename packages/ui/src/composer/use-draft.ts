@@ -29,13 +29,19 @@ export function useDraft(
   const [draft, setDraft] = useState(() => ({ key, text: read() }));
   const pending = useRef<ReturnType<typeof setTimeout>>(undefined);
   const latest = useRef(draft);
+  /** What this field knows to be kept in its place. */
+  const kept = useRef(draft.text);
 
   const save = useEffectEvent(() => {
     if (pending.current === undefined) return;
     clearTimeout(pending.current);
     pending.current = undefined;
     const { key: last, text } = latest.current;
-    if (last !== undefined) writeDraft(last, text, now());
+    if (last === undefined) return;
+    // Once this window has sent its words, those that another one keeps there wait on.
+    if (text === "" && readDraft(last, now()) !== kept.current) return;
+    kept.current = text;
+    writeDraft(last, text, now());
   });
 
   const isOther = draft.key !== key;
@@ -43,6 +49,7 @@ export function useDraft(
     if (!isOther) return;
     save();
     latest.current = { key, text: read() };
+    kept.current = latest.current.text;
     setDraft(latest.current);
   }, [isOther, key]);
 
