@@ -1,7 +1,7 @@
 import { hash } from "node:crypto";
 import { constants, zstdCompressSync, zstdDecompressSync } from "node:zlib";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
-import type { EventType, LoggedEvent } from "@quillmere/schema/events/types.ts";
+import type { EventType, LoggedEvent, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { Sql } from "./sql.ts";
 
 /**
@@ -40,6 +40,8 @@ export type EventOrigin = "capture" | "runtime" | "git" | "relay" | "copy" | "fo
 
 /** An event with its place in the log. */
 export type StoredEvent = LoggedEvent & { arrival: number; from?: EventOrigin };
+
+type StoredOf<Type extends EventType> = StoredEvent & { type: Type; payload: PayloadOf<Type> };
 
 interface EventRow {
   arrival: number;
@@ -141,10 +143,16 @@ export function eventWithId(sql: Sql, id: string): StoredEvent | undefined {
 }
 
 /** For types of which a session has few. In the order in which they came. */
-export function eventsOfType(sql: Sql, sessionId: string, type: EventType): StoredEvent[] {
-  return sql.all<EventRow>`
+export function eventsOfType<Type extends EventType>(
+  sql: Sql,
+  sessionId: string,
+  type: Type,
+): StoredOf<Type>[] {
+  const rows = sql.all<EventRow>`
     SELECT * FROM events JOIN event_contexts USING (context)
-    WHERE session_id = ${sessionId} AND type = ${type} ORDER BY arrival`.map(storedEvent);
+    WHERE session_id = ${sessionId} AND type = ${type} ORDER BY arrival`;
+  // A damaged one has another type.
+  return rows.map(storedEvent).filter((event): event is StoredOf<Type> => event.type === type);
 }
 
 /** Where the log holds a session's messages, in the order of the thread, up to one of them. */
