@@ -57,6 +57,7 @@ export function pageStanding(
       agentName: agentIdentity(agent).name,
       reach,
       steerable: session?.steerable === true,
+      isAtRest: thread.live === false,
       isHookless: !hasHooks(agent),
       terminal,
       isCopy,

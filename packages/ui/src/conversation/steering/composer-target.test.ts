@@ -71,6 +71,12 @@ test.each<[string, ReachFacts, "agent" | "room", string]>([
     "Once Quillmere is on in that folder",
   ],
   [
+    "a terminal that was closed before Quillmere was on",
+    facts({ sessionKind: "captured", reach: "none", isAtRest: true }),
+    "room",
+    "nothing is running this session right now",
+  ],
+  [
     "the copy of a run",
     facts({ sessionKind: "captured", reach: "none", isCopy: true }),
     "room",

@@ -15,6 +15,8 @@ export interface ReachFacts {
   waitsFor?: DeliveryWait;
   /** A message waits until the owner's terminal is quiet. */
   terminal?: boolean;
+  /** Nothing runs the session. */
+  isAtRest?: boolean;
   /** Hooks can hand messages over. */
   steerable?: boolean;
   /** The agent has no hooks, wherever it is started. */
@@ -77,12 +79,14 @@ function boundaryLine({ agentName, ownerName, waitsFor, terminal }: ReachFacts):
 }
 
 function roomOnlyLine(facts: ReachFacts): string {
-  const { sessionKind, agentName, steerable, isHookless, isCopy, isReader, ownerName } = facts;
+  const { sessionKind, agentName, isAtRest, steerable, isHookless, isCopy, isReader, ownerName } =
+    facts;
   if (isReader) {
     const starter = ownerName || "the person who started this session";
     return `${agentName} won’t see this: only ${starter}, and people they let in, can steer it. Your note stays here for the room.`;
   }
-  if (sessionKind === "native") {
+  const isOver = isAtRest && !isCopy && !steerable;
+  if (sessionKind === "native" || isOver) {
     return `${agentName} can’t hear this: nothing is running this session right now, so nothing will pick it up. Your note stays here for the room.`;
   }
   const logged = "Notes here go to the room, attributed and logged.";
