@@ -391,6 +391,14 @@ test("the agent's last words stay its last, whatever the room says to them", () 
   expect(viewOf(fold(agentSays(1, "Mended."), ended(2), note)).finalId).toBe(idAt(1));
 });
 
+test.each([
+  { reason: "session_ended", last: idAt(2) },
+  { reason: "error", last: undefined },
+])("a run that ended for the reason $reason has said its last words: $last", ({ reason, last }) => {
+  const end = runEvent(3, "run_ended", { runId: "r", reason });
+  expect(viewOf(fold(started(1, "r"), agentSays(2, "I look."), end)).finalId).toBe(last);
+});
+
 test("a view counts edits, and calls that nobody will answer do not run", () => {
   const lost = agentSays(10, "", call("lost", "Bash", { command: "sleep 9" }));
   const view = viewOf(fold(...story, lost, agentSays(11, "Next")));

@@ -20,7 +20,7 @@ export interface ConversationViewModel {
   needsInput: readonly string[];
   plan?: readonly PlanStep[];
   files: readonly FileSummary[];
-  /** The agent's last message, once the work has stopped. */
+  /** The agent's last message, once the work is done. */
   finalId?: string;
   /** The step under way. */
   current?: ActivityStep;
@@ -64,7 +64,8 @@ export function viewOf(state: ConversationState, live?: boolean): ConversationVi
     : undefined;
   const status = turn ? runningStatus(turn) : restingStatus(open.length > 0, hasEnded);
   const hasStopped = status !== "working" && status !== "background";
-  const isFinal = hasStopped && last?.kind === "message" && last.role === "assistant";
+  const isDone = hasStopped && !(hasEnded && run.endedReason === "error");
+  const isFinal = isDone && last?.kind === "message" && last.role === "assistant";
   const plan = state.plan === undefined ? undefined : items[state.plan];
   return {
     items,
