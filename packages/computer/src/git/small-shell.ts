@@ -131,9 +131,12 @@ function untilMark(
       size += part.length;
       tail = Buffer.concat([tail, part.subarray(-longestEnd)]).subarray(-longestEnd);
       const found = end.exec(tail.toString("latin1"));
-      if (!found && size <= mostBytes) return;
+      const isTooMuch = size - (found?.[0].length ?? 0) > mostBytes;
+      if (!found && !isTooMuch) return;
       stream.off("data", hear);
-      if (!found) return reject(Object.assign(new Error("A program printed too much."), TOO_MUCH));
+      if (!found || isTooMuch) {
+        return reject(Object.assign(new Error("A program printed too much."), TOO_MUCH));
+      }
       const text = Buffer.concat(parts).subarray(0, -found[0].length);
       resolve({ text, status: Number(found[1]) });
     };
