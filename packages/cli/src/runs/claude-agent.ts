@@ -117,7 +117,8 @@ export class ClaudeAgent implements Agent {
     switch (line.type) {
       case "system":
         if (line.permissionMode) onMode(line.permissionMode);
-        if (line.status === "requesting") this.#think();
+        if (line.subtype === "init") this.#turn.begin();
+        if (line.status === "requesting") this.#events.onThink();
         if (line.decision_reason_code === "auto_mode_no_check_in_session") onAutoOff();
         // A second try often helps.
         if (line.subtype === "api_retry" && line.attempt !== 1) onTrouble(troubleOf(line.error));
@@ -168,13 +169,8 @@ export class ClaudeAgent implements Agent {
   #takeText(event: Extract<Line, { type: "stream_event" }>["event"]): void {
     if (event.type === "message_start") {
       this.#message = event.message.id;
-      this.#think();
+      this.#events.onThink();
     } else this.#events.onWrite(`${this.#message}:${event.index}`, event.delta.text);
-  }
-
-  #think(): void {
-    this.#turn.begin();
-    this.#events.onThink();
   }
 }
 

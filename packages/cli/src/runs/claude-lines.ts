@@ -16,6 +16,7 @@ const parent_tool_use_id = z.string().nullish();
 export const Line = z.discriminatedUnion("type", [
   z.object({
     type: z.literal("system"),
+    /** "init" when a turn begins. */
     subtype: z.string(),
     permissionMode: z.string().optional(),
     /** "requesting" while its model has not begun to answer. */

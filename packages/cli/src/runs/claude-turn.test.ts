@@ -9,7 +9,7 @@ afterEach(() => {
 });
 
 test.each([
-  { what: "waits until its model is asked", story: "say a, interrupt, begin, STOP, hear a, end" },
+  { what: "waits until the turn has begun", story: "say a, interrupt, begin, STOP, hear a, end" },
   { what: "in a turn that has begun comes at once", story: "say a, begin, interrupt, STOP" },
   {
     what: "that comes again after more words is for those",
