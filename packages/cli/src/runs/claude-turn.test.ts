@@ -30,7 +30,7 @@ test.each([
   },
   {
     what: "does not wait for ever, and leaves the next turn alone",
-    story: "say a, interrupt, wait, STOP, end, forget a, wait, say b, begin, hear b, end",
+    story: "say a, interrupt, wait, STOP, begin, end, forget a, wait, say b, begin, end",
   },
   { what: "of a turn that its hook refused is void", story: "say a, interrupt, end, hear a, wait" },
   {
