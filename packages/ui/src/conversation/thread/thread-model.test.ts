@@ -22,6 +22,23 @@ test.each<{ when: string; inputs: ConversationInput[]; shown: string[] }>([
   expect(rows.flatMap((row) => (row.kind === "asked" ? row.text : []))).toEqual(shown);
 });
 
+test.each<{ when: string; later: ConversationInput[] }>([
+  { when: "before the agent has begun", later: [] },
+  {
+    when: "once it has told its prompt",
+    later: [personSays(4, prompt, { origin: "transcript" }), agentSays(5, "Yes.")],
+  },
+])("what a run was asked stands above what its person added, $when", ({ later }) => {
+  const inputs = [asked, personSays(2, "And the piers"), runEvent(3, "run_started"), ...later];
+  const view = viewOf(reduceConversation(emptyConversation(), inputs));
+  const rows = conversationRows({ view, isWorking: false });
+  const said = rows.flatMap((row) => {
+    if (row.kind === "asked") return row.text;
+    return row.kind === "message" && row.item.role === "user" ? row.item.text : [];
+  });
+  expect(said).toEqual([prompt, "And the piers"]);
+});
+
 test("a thread that grows event by event is told as one that is read at once", () => {
   const edit = { file_path: "tides.ts", old_string: "a", new_string: "b" };
   const events: ConversationInput[] = [

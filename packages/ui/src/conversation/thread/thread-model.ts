@@ -50,18 +50,18 @@ export interface ThreadFacts {
 
 export function conversationRows(facts: ThreadFacts): ConversationRow[] {
   const { view, agent = null, isWorking, draft, draftAt = "", status } = facts;
-  const { items, finalId } = view;
+  const { finalId } = view;
+  const items = promptFirst(view.items);
   const lastActivity = items.findLastIndex(({ kind }) => kind === "activity");
   // What comes before the latest activity is the same whatever the agent does now.
   const before = settledRows(items.slice(0, Math.max(0, lastActivity)), agent);
   const thread = { ...before, rows: [...(facts.hasTop ? [TOP] : []), ...before.rows] };
-  const { rows } = thread;
   const live = isWorking || (view.status === "needs_input" && "asks");
   for (const item of items.slice(Math.max(0, lastActivity))) {
     addRows(thread, item, item === items[lastActivity] && live);
-    if (item.id === finalId) rows.push({ id: "~summary", kind: "summary" });
+    if (item.id === finalId) thread.rows.push({ id: "~summary", kind: "summary" });
   }
-  rows.push(...unheard(items));
+  const rows = withUnheard(thread.rows, items);
   if (draft && draft.text.trim() !== "") {
     const showHeader = thread.speaker !== (agent ?? "");
     rows.push({ id: draftId(draft), kind: "draft", draft, at: draftAt, showHeader });
@@ -80,18 +80,46 @@ function isAnswered(items: readonly ConversationItem[], status: AgentActivitySta
   return (last?.kind === "question" || last?.kind === "permission") && last.state === "answered";
 }
 
+/** People may write to an agent before its own file tells what it was asked to do. They asked that first. */
+function promptFirst(items: readonly ConversationItem[]): readonly ConversationItem[] {
+  const { early, told } = beginningOf(items);
+  if (!early || told?.kind !== "message" || told.role !== "user") return items;
+  return items.toSpliced(items.indexOf(told), 1).toSpliced(items.indexOf(early), 0, told);
+}
+
 /**
- * What a run was asked to do, until the agent's own file tells of it. When it never starts, nothing else
- * keeps these words.
+ * The rows with what a run was asked to do, until the agent's own file tells of it. When it never starts,
+ * nothing else keeps these words.
  */
-function unheard(items: readonly ConversationItem[]): ConversationRow[] {
-  const last = items.findLast((item) =>
-    item.kind === "notice"
-      ? item.prompt !== undefined
-      : item.kind === "activity" || (item.kind === "message" && item.origin !== "chat"),
-  );
-  if (last?.kind !== "notice" || !last.prompt) return [];
-  return [{ id: "~asked", kind: "asked", text: last.prompt, at: last.at, by: last.askedBy }];
+function withUnheard(
+  rows: ConversationRow[],
+  items: readonly ConversationItem[],
+): ConversationRow[] {
+  const { request, early, told } = beginningOf(items);
+  if (!request?.prompt || told) return rows;
+  const { prompt: text, at, askedBy: by } = request;
+  const place = early ? rows.findIndex(({ id }) => id === early.id) : rows.length;
+  return rows.toSpliced(place, 0, { id: "~asked", kind: "asked", text, at, by });
+}
+
+interface Beginning {
+  request?: NoticeItem;
+  /** What people wrote first since then, before the agent's file told anything. */
+  early?: ConversationItem;
+  /** What the agent's file told first. */
+  told?: ConversationItem;
+}
+
+function beginningOf(items: readonly ConversationItem[]): Beginning {
+  const asked = items.findIndex((item) => item.kind === "notice" && item.prompt !== undefined);
+  const request = items[asked];
+  if (request?.kind !== "notice") return {};
+  const since = items.slice(asked + 1);
+  const isTold = (item: ConversationItem) =>
+    item.kind === "activity" || (item.kind === "message" && item.origin !== "chat");
+  const told = since.findIndex(isTold);
+  const before = told < 0 ? since : since.slice(0, told);
+  return { request, early: before.find(({ kind }) => kind === "message"), told: since[told] };
 }
 
 /** An agent by its name, a person by the message. */
