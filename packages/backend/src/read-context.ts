@@ -26,6 +26,8 @@ export interface Caller {
   principalId: string;
   /** Ids that the person had here before they signed in: what these did is theirs. */
   formerIds?: string[];
+  /** By which the teammates know them, where that is another one. */
+  teamId?: string;
   name: string | null;
   isAdmin: boolean;
   /** A live session that its person lets this guest follow and steer. */

@@ -6,6 +6,7 @@ import { localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import { soleLocalTeam } from "@quillmere/api-client/local-routes.ts";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
+import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
 import {
   credentialsPath,
   readCredentials,
@@ -118,7 +119,11 @@ export class Doorkeeper {
           formerMembers: others.left,
           isSharedWithTeam: shared !== undefined,
         },
-        caller: { ...person, isAdmin: true },
+        caller: {
+          ...person,
+          isAdmin: true,
+          teamId: shared && signedIn && teamPrincipalId(shared.orgId, signedIn.userId),
+        },
       };
     }
     const team = this.#teams().find((one) => one.orgId === orgId);

@@ -26,9 +26,9 @@ export function takeIssues(context: WriteContext, share: IssueShareImport): Issu
   const refused: IssueShareImportResult["refused"] = [];
   const accepted: LoggedEvent[] = [];
   for (const given of share.events) {
-    const checked = checkedEvent(given, workspace, now);
+    const checked = checkedEvent(speaker.told(given), workspace, now);
     const reason = "event" in checked ? whyNot(context, checked.event, speaker) : checked.reason;
-    if ("event" in checked && !reason) accepted.push(speaker.as(checked.event));
+    if ("event" in checked && !reason) accepted.push(checked.event);
     else refused.push({ id: idIn(given), reason: reason ?? "The event is not readable." });
   }
   const added = appendEvents(sql, accepted, "git");
@@ -78,8 +78,8 @@ function takeBack(
 /** Who may have acted: one teammate, under the ids that they have, and their agents. */
 interface Speaker {
   ids: ReadonlySet<string>;
-  /** Under the id that the team knows them by. */
-  as(event: LoggedEvent): LoggedEvent;
+  /** What they tell, with the reader and themselves under the ids that they have in this store. */
+  told(event: unknown): unknown;
 }
 
 /** What a share says of people is a claim: it names its publisher, and never the reader. */
@@ -90,14 +90,13 @@ function speakerOf({ workspace, caller }: WriteContext, share: IssueShareImport)
   const claimed = issuePublisher(share);
   const ids = new Set([owner, ...agents].filter((id) => !members.has(id)));
   if (claimed) ids.add(claimed);
-  for (const own of [caller.principalId, ...(caller.formerIds ?? [])]) ids.delete(own);
-  const known = team && claimed && members.has(claimed) && ids.has(claimed) ? claimed : undefined;
+  const { principalId, formerIds = [], teamId = principalId } = caller;
+  for (const own of [principalId, teamId, ...formerIds]) ids.delete(own);
+  const idsHere = new Map([[teamId, principalId]]);
+  if (team && claimed && members.has(claimed) && ids.has(claimed)) idsHere.set(owner, claimed);
   return {
     ids,
-    as: (event) =>
-      known && event.actor.id === owner
-        ? { ...event, actor: { ...event.actor, id: known } }
-        : event,
+    told: (event) => JSON.parse(JSON.stringify(event), (_, value) => idsHere.get(value) ?? value),
   };
 }
 

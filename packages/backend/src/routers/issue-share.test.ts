@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
 import type { HostedIssue } from "@quillmere/schema/hosted-import.ts";
 import { IssueShareImport, type IssueSharePublish } from "@quillmere/schema/issue-share.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -142,6 +143,39 @@ test("a parcel speaks for one person, whomever else it names", async () => {
   const hosted = { ...dana, workspace: { ...workspace, side: "hosted" as const } };
   const parcelOfEve = IssueShareImport.parse({ ...given, principals: [] });
   await expect(backend.call("issueShare.import", parcelOfEve, hosted)).rejects.toThrow("by itself");
+});
+
+test("whom a teammate names in an issue is the same person on each computer", async () => {
+  const teamOf = (userId: string) => ({ orgId: "org_pier", userId });
+  const idOf = (userId: string) => teamPrincipalId("org_pier", userId);
+  const seat = ({ backend, dana, workspace }: TestBackend, userId: string, other: string) => {
+    const me = { principalId: dana.caller.principalId, name: userId };
+    const members = [me, { principalId: idOf(other), name: other }];
+    const caller = { ...dana.caller, ...me, teamId: idOf(userId) };
+    return { backend, as: { ...dana, workspace: { ...workspace, members }, caller } };
+  };
+  const ana = seat(here, "user_ana", "user_ben");
+  const ben = seat(there, "user_ben", "user_ana");
+  const send = async (from: typeof ana, into: typeof ana, team: IssueShareImport["team"]) => {
+    const given = await from.backend.call("issueShare.publish", { repo: REPO }, from.as);
+    await into.backend.call("issueShare.import", parcel(given, { team }), into.as);
+    const { issues } = await into.backend.call("issues.list", {}, into.as);
+    return issues.map(({ assignee }) => assignee?.name);
+  };
+
+  const { entityId } = await ana.backend.call("items.create", { title: "Ropes" }, ana.as);
+  const assign = ({ backend, as }: typeof ana, principalId: string) =>
+    backend.call("items.assign", { entityId, assigneePrincipalId: principalId }, as);
+  await assign(ana, idOf("user_ben"));
+  const text = "@user_ben Can you?";
+  await ana.backend.call("items.comment", { entityId, text }, ana.as);
+  expect(await send(ana, ben, teamOf("user_ana"))).toEqual(["user_ben"]);
+  const news = await ben.backend.call("inbox.view", { box: "unread" }, ben.as);
+  expect(news.map(({ kind }) => kind)).toEqual(["comment", "item_assigned"]);
+
+  here.clock.now += 1000;
+  await assign(ana, ana.as.caller.principalId);
+  expect(await send(ana, ben, teamOf("user_ana"))).toEqual(["user_ana"]);
 });
 
 test("issues of a hosted workspace become a Local team's once, and later comments follow", async () => {
