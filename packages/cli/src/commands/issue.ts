@@ -39,6 +39,6 @@ function failedSync(root: string, error: unknown): IssueSync {
 }
 
 function sentencesOf({ repo, shown, retired, inserted, blocked, problems }: IssueSync): string[] {
-  const news = `${plural(shown.length, "issue")} came in, ${retired.length} went, ${plural(inserted, "change")} in all.`;
+  const news = `${plural(shown.length, "issue")} came in, ${retired.length} are gone, ${plural(inserted, "change")} in all.`;
   return [`${repo}: ${news}`, ...(blocked ? [blocked] : []), ...problems];
 }
