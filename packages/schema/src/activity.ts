@@ -143,7 +143,7 @@ export function activityStateWords(state: AgentActivityState): string {
 }
 
 /** What the agent does right now, in one line. `answerer`: whose answer it needs, if not the reader's. */
-export function activityLine(status: AgentActivityStatus, answerer?: string | null): string {
+export function activityLine(status: AgentActivityStatus, answerer?: string): string {
   const { state, tool, background = 0, subagents = 0 } = status;
   if (state === "tool" && tool) return tool.subagent ? `Subagent: ${tool.label}` : tool.label;
   if (state === "waiting" && background > 0) {

@@ -25,6 +25,8 @@ export interface RowContext {
   machineName?: (runtimeId: string) => string | undefined;
   /** The agent asks in its person's own terminal, and hears answers only there. */
   asksInTerminal?: boolean;
+  /** Whose answer the agent needs, if not the reader's. */
+  answerer?: string;
   onAnswerQuestion?: (text: string) => Promise<unknown>;
   onAnswerPermission?: AnswerPermission;
   onForkFrom?: (eventId: string) => void;
@@ -38,7 +40,7 @@ export interface ConversationRowProps {
   highlight: boolean;
   delivery?: MessageDelivery;
   /** For the closing line alone. */
-  summary?: FinalSummaryProps;
+  summary?: Omit<FinalSummaryProps, "answerer">;
 }
 
 /** One row of a conversation. */
@@ -93,7 +95,7 @@ export const ConversationRowView = memo(function ConversationRowView(props: Conv
         <PermissionCard item={row.item} nameOf={nameOf} onAnswer={context.onAnswerPermission} />
       );
     case "summary":
-      return summary ? <FinalSummary {...summary} /> : null;
+      return summary ? <FinalSummary {...summary} answerer={context.answerer} /> : null;
     case "asked": {
       const payload = { role: "user", text: row.text, agent };
       return (
@@ -117,10 +119,8 @@ export const ConversationRowView = memo(function ConversationRowView(props: Conv
         />
       );
     }
-    case "status": {
-      const answerer = context.onAnswerPermission ? undefined : context.humanName;
-      return <LiveActivityLine status={row.status} agent={agent} answerer={answerer} />;
-    }
+    case "status":
+      return <LiveActivityLine status={row.status} agent={agent} answerer={context.answerer} />;
   }
 });
 

@@ -13,19 +13,22 @@ export interface FinalSummaryProps {
   files: readonly FileSummary[];
   /** The run is over; else the turn is back with the person. */
   ended: boolean;
+  /** Whose turn it is, if not the reader's. */
+  answerer?: string;
   onReview?: () => void;
 }
 
 /** The closing line under the agent's last message. */
-export function FinalSummary({ items, files, ended, onReview }: FinalSummaryProps) {
+export function FinalSummary({ items, files, ended, answerer, onReview }: FinalSummaryProps) {
   const work = useMemo(() => workSentence(items, files), [items, files]);
   if (!work && !ended) return null;
+  const turn = answerer ? `Waiting for ${answerer}.` : "Your turn.";
   const totals = sessionLineTotals(files);
   return (
     <p className={styles.summary}>
       <CircleCheck size={14} aria-hidden />
       <span>
-        <b>{ended ? "Finished." : "Your turn."}</b> {work}
+        <b>{ended ? "Finished." : turn}</b> {work}
       </span>
       {files.length > 0 && totals.state !== "unknown" && <Counts counts={totals} />}
       {files.length > 0 && onReview && (

@@ -14,7 +14,7 @@ export interface LiveActivityLineProps {
   status?: AgentActivityStatus;
   agent?: string | null;
   /** Whose answer the agent needs, if not the reader's. */
-  answerer?: string | null;
+  answerer?: string;
 }
 
 /** What the agent does at this moment, and for how long. */

@@ -48,7 +48,7 @@ export interface ThreadSpeakers {
 /** What can be done with single rows. */
 type ThreadActions = Pick<
   RowContext,
-  "asksInTerminal" | "onAnswerQuestion" | "onAnswerPermission" | "onForkFrom"
+  "asksInTerminal" | "answerer" | "onAnswerQuestion" | "onAnswerPermission" | "onForkFrom"
 >;
 
 export interface ConversationThreadProps {

@@ -15,6 +15,8 @@ export interface SessionThreadProps {
   hearsAnswers: boolean;
   /** It asks in its person's own terminal, and hears answers only there. */
   asksInTerminal?: boolean;
+  /** Whose answer the agent needs, if not the reader's. */
+  answerer?: string;
   /** The host's own sentence for a thread without a row. */
   emptyNote?: string;
   onForkFrom?: (eventId: string) => void;
@@ -23,8 +25,16 @@ export interface SessionThreadProps {
 
 /** The thread of a session, with all that its host knows of it. */
 export function SessionThread(props: SessionThreadProps) {
-  const { conversation, place, hearsAnswers, asksInTerminal, emptyNote, onForkFrom, ...rest } =
-    props;
+  const {
+    conversation,
+    place,
+    hearsAnswers,
+    asksInTerminal,
+    answerer,
+    emptyNote,
+    onForkFrom,
+    ...rest
+  } = props;
   const { view, sessionId, root = null, otherFolders, activity, steering } = conversation;
   const { loading, hasOlder, loadingOlder, onLoadOlder, history, loadSessionFiles } = conversation;
   const { agent, agentName, meId, nameOf, humanName, machineName } = conversation;
@@ -45,6 +55,7 @@ export function SessionThread(props: SessionThreadProps) {
         speakers={{ agent, agentName, meId, nameOf, humanName, machineName }}
         actions={{
           asksInTerminal,
+          answerer,
           onAnswerQuestion: hearsAnswers && !asksInTerminal ? onAnswerQuestion : undefined,
           onAnswerPermission,
           onForkFrom,
