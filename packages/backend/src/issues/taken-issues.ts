@@ -35,8 +35,9 @@ export function takeIssues(context: WriteContext, share: IssueShareImport): Issu
 
   const { repo, owner } = share;
   const before = new Set(sharesIn(sql, repo, owner).map(({ item_id }) => item_id));
-  const theirs = share.items.filter((itemId) =>
-    speaker.ids.has(itemState(sql, itemId)?.creatorId ?? ""),
+  // Several accounts of one computer share one list: whoever made an issue, it stays as long as the list has it.
+  const theirs = share.items.filter(
+    (itemId) => before.has(itemId) || speaker.ids.has(itemState(sql, itemId)?.creatorId ?? ""),
   );
   const shown = theirs.filter((itemId) => !before.has(itemId));
   for (const itemId of shown) {

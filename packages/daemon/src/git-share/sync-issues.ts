@@ -1,5 +1,5 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { isOfAnotherAccount } from "@quillmere/api-client/local-workspaces.ts";
+import { isOfAnotherAccount, PERSONAL_KEY } from "@quillmere/api-client/local-workspaces.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { hasLeftTeam } from "../team/team-policies.ts";
@@ -31,9 +31,9 @@ interface Place {
   repo: string;
   owner: string;
   team: string;
+  /** Null for Personal. */
+  workspace: string | null;
   store: IssueStore;
-  /** What the store has of this computer was done under another account. */
-  isOfAnother: boolean;
 }
 
 /**
@@ -58,24 +58,21 @@ export async function syncIssues(
   if (sync.problems.length > 0) return sync;
   for (const { workspace, team = "" } of shared) {
     const store = await openStore(workspace);
-    const isOfAnother = workspace !== null && isOfAnotherAccount(workspace, env);
-    const place = { repository, remote, repo, owner, team, store, isOfAnother };
-    if (!hasLeftTeam(team, env)) {
-      await takeIssues({ ...place, workspace: workspace ?? "personal" }, sync);
-    }
+    const place = { repository, remote, repo, owner, team, workspace, store };
+    if (!hasLeftTeam(team, env)) await takeIssues(place, sync);
     await sendIssues(place, sync);
   }
   return sync;
 }
 
 /** Takes in what teammates did. Adds to `sync` what came of it. */
-async function takeIssues(place: Place & { workspace: string }, sync: IssueSync): Promise<void> {
-  const { repository, repo, owner, team, store, workspace } = place;
+async function takeIssues(place: Place, sync: IssueSync): Promise<void> {
+  const { repository, repo, owner, team, store } = place;
   const teammates: SharedTree[] = [];
   for (const tree of await sharedTrees(repository, "issues")) {
     if (tree.owner !== owner && (await isTreeOfTeam(tree, team, repository))) teammates.push(tree);
   }
-  const taking = { repo, store, workspace };
+  const taking = { repo, store, workspace: place.workspace ?? PERSONAL_KEY };
   for (const tree of teammates) {
     const taken = await attempt(takeIssuesOf(repository, { ...taking, tree }), sync);
     sync.inserted += taken?.inserted ?? 0;
@@ -88,7 +85,7 @@ async function takeIssues(place: Place & { workspace: string }, sync: IssueSync)
 
 /** Publishes what the person did. */
 async function sendIssues(place: Place, sync: IssueSync): Promise<void> {
-  const { repository, repo, team, store } = place;
+  const { repository, repo, team, workspace, store } = place;
   const own = await ownTrees(repository, "issues", team);
   const terms = await termsOf(place, own);
   if (terms.missingKey) {
@@ -97,10 +94,9 @@ async function sendIssues(place: Place, sync: IssueSync): Promise<void> {
   }
   const { key, isOff, isHeld } = terms;
   if (!key) return;
-  // Teammates take from an account only what it did: all that went out before would be gone there.
-  if (place.isOfAnother && !isOff) {
-    sync.blocked = `Issues are not shared in ${repo} now: on this computer they are another account's. They go out when it signs in.`;
-    return;
+  // Teammates take from an account only what it did.
+  if (!isOff && workspace && isOfAnotherAccount(workspace, repository.env)) {
+    sync.blocked = `Nothing new in issues is shared in ${repo} now: on this computer they are another account's. It goes out when that one signs in.`;
   }
   const issues = await store.query("issueShare.publish", { repo });
   const nothing = { ...issues, items: [], projects: {}, remaps: [], principals: [] };

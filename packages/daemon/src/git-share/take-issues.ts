@@ -47,7 +47,11 @@ export async function takeIssuesOf(
   const isTheirs = await publisherOf(opened, tree, repository, claimed);
   if (!isTheirs || !(await hasOwnItems(opened, tree, repository))) return taken;
   const before = last ? await issuesIndex(repository, { ...tree, commit: last }) : undefined;
-  const known = new Map(before?.issues.map(({ itemId, version }) => [itemId, version]));
+  // What one account did is taken from no other: then it comes anew.
+  const isSamePublisher = before && issuePublisher({ ...before, owner: tree.owner }) === claimed;
+  const known = new Map(
+    isSamePublisher ? before.issues.map(({ itemId, version }) => [itemId, version]) : [],
+  );
   const changed = index.issues.filter(({ itemId, version }) => known.get(itemId) !== version);
   const tell = async (events: unknown[]) => {
     const result = await store.mutate("issueShare.import", parcelOf(index, tree, events));
