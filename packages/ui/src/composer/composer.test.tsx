@@ -67,6 +67,23 @@ test.each<[string, ComposerProps["submit"], object, number]>([
   expect(onSend).toHaveBeenCalledTimes(times);
 });
 
+test("who is in the middle of a sentence when nobody can hear it writes on, and sends it later", async () => {
+  const { field, type, press, show, onSend } = openComposer({ disabledReason: "Offline." });
+  expect(field.disabled).toBe(true);
+  show({ disabledReason: undefined });
+  type("Said wh");
+  show({ disabledReason: "Offline." });
+  expect(field.disabled).toBe(false);
+  type("Said while you were away");
+  press("Enter");
+  expect(screen.getByText("Offline.")).toBeTruthy();
+  expect(onSend).not.toHaveBeenCalled();
+  show({ disabledReason: undefined });
+  press("Enter");
+  await vi.waitFor(() => expect(field.value).toBe(""));
+  expect(onSend).toHaveBeenCalledOnce();
+});
+
 test("where sent words stay, their draft goes", async () => {
   const { field, type, press, view } = openComposer({ keepTextOnSend: true });
   type("Every morning");

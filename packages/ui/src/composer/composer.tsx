@@ -63,7 +63,7 @@ export interface ComposerProps {
   onValueChange?: (text: string) => void;
   placeholder?: string;
   ariaLabel?: string;
-  /** Why nothing can be written here. */
+  /** Why nothing can be written here. Words that stand there already can be gone on with. */
   disabledReason?: string;
   /** The place whose half-written text this is. */
   draftKey?: string;
@@ -217,7 +217,7 @@ export function Composer(props: ComposerProps) {
   const failed = attachments.items.find(({ status }) => status === "failed")?.error;
   const status = sendError ?? dictation.error ?? attachments.notice ?? failed;
   const harnessLines = [...kinds].flatMap((kind) => cannotTake(harness, kind) ?? []).join(" ");
-  const told = harnessLines || props.hint;
+  const told = harnessLines || (text !== "" && disabledReason) || props.hint;
   const controls = (
     <ComposerControls
       attach={attach && ((files) => attachments.add(files))}
@@ -265,7 +265,7 @@ export function Composer(props: ComposerProps) {
               menu.rows.length > 0 ? slashRowId(menuId, menu.selected) : undefined
             }
             placeholder={disabledReason || (dictation.listening ? "Listening" : props.placeholder)}
-            disabled={isDisabled}
+            disabled={isDisabled && text === ""}
             maxLength={props.maxLength}
             value={text}
             onChange={(event) => edit(event.target.value)}
