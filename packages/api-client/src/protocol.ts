@@ -13,7 +13,6 @@ import type {
 import {
   createTRPCUntypedClient,
   httpBatchLink,
-  httpLink,
   type Operation,
   splitLink,
   TRPCClientError,
@@ -61,20 +60,24 @@ export function procedureCalls<C>(baseUrl: string, send: Send<PlainAnswer>): Pro
   // This computer's own daemon may answer with hundreds of long events.
   const read = isLocal ? (response: PlainAnswer) => response.text() : readAnswerText;
   const link = { url: `${baseUrl}/trpc`, fetch: withReadableAnswer(send, read) };
+  // Who goes alone is a batch of one: the link without batches loads the library behind `fetch`, 4 MB.
+  const inBatches = (maxItems: number, methodOverride?: "POST") =>
+    httpBatchLink({
+      ...link,
+      maxItems,
+      methodOverride,
+      headers: ({ opList }) => requestIdHeader(opList[0]),
+    });
   const protocol = createTRPCUntypedClient({
     links: [
       splitLink({
         condition: goesAlone,
         true: splitLink({
           condition: isLongQuery,
-          true: httpLink({ ...link, methodOverride: "POST" }),
-          false: httpLink({ ...link, headers: ({ op }) => requestIdHeader(op) }),
+          true: inBatches(1, "POST"),
+          false: inBatches(1),
         }),
-        false: httpBatchLink({
-          ...link,
-          maxItems: MAX_BATCH,
-          headers: ({ opList }) => requestIdHeader(opList[0]),
-        }),
+        false: inBatches(MAX_BATCH),
       }),
     ],
   });
