@@ -5,7 +5,7 @@ import { type Environment, quillmereFolder } from "@quillmere/computer/environme
 import { errorCode } from "@quillmere/computer/files/error-code.ts";
 import { waitForLockFolder } from "@quillmere/computer/files/lock-folder.ts";
 import { isFault, messageOf } from "@quillmere/schema/words.ts";
-import { type Fetching, fetchProgram } from "./fetch-program.ts";
+import type { Fetching } from "./fetch-program.ts";
 import { npmRegistry } from "./npm-registry.ts";
 
 /** The agent that nobody has to install. */
@@ -105,6 +105,8 @@ async function fetchOwn(
     file: `package/${fileFor(platform)}`,
     mostBytes: NEEDED_BYTES,
   };
+  // Only runs fetch. In the runtime, which is up all day, what this needs of Node would take 2 MB.
+  const { fetchProgram } = await import("./fetch-program.ts");
   await fetchProgram(packed, program, npmRegistry(SCOPE, env, platform), fetching);
 }
 

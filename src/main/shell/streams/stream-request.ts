@@ -1,7 +1,6 @@
-import type { ClientRequest, IncomingMessage, RequestOptions } from "node:http";
-import https from "node:https";
+import type { IncomingMessage } from "node:http";
 import { clientSocketPath, LOCAL_HOST } from "@quillmere/api-client/local-paths.ts";
-import { http } from "@quillmere/auth-client/node-http.ts";
+import { http, requestTo } from "@quillmere/auth-client/node-http.ts";
 import type { StreamFrame, StreamPath } from "../../../shared/channels.ts";
 import type { Splitter } from "./splitters.ts";
 import type { StreamTarget } from "./stream-target.ts";
@@ -40,16 +39,12 @@ export function ask(
             path: request.path,
             headers: { ...request.headers, host: LOCAL_HOST },
           })
-        : askHosted(new URL(request.path, target.url), options);
+        : requestTo(new URL(request.path, target.url), options);
     sent.once("response", resolve);
     // Also what goes wrong after the answer began: its reader hears of that too.
     sent.on("error", reject);
     sent.end(payload);
   });
-}
-
-function askHosted(url: URL, options: RequestOptions): ClientRequest {
-  return url.protocol === "https:" ? https.request(url, options) : http.request(url, options);
 }
 
 export function isOk({ statusCode = 500 }: IncomingMessage): boolean {
