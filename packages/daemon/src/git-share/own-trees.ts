@@ -1,6 +1,9 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
 import { teamOfKey } from "./key-teams.ts";
 import {
+  gitIn,
+  SEEN,
   type SharedKind,
   type SharedRepository,
   type SharedTree,
@@ -34,6 +37,19 @@ export async function allOwnTrees(
 ): Promise<SharedTree[]> {
   const owner = ownerHere(repository);
   return (await sharedTrees(repository, kind, owner)).filter((tree) => tree.owner === owner);
+}
+
+/** By kind, where the person's lists stand. Whoever can push can also change them, or take them away. */
+export async function ownCommits(repository: SharedRepository): Promise<Map<string, string>> {
+  const format = "--format=%(refname) %(objectname)";
+  const own = `${SEEN}/*/${ownerHere(repository)}`;
+  const list = await gitText(gitIn(repository), "for-each-ref", format, own);
+  return new Map(
+    list?.split("\n").map((line) => {
+      const [ref = "", commit = ""] = line.split(" ");
+      return [ref.split("/").at(-2) ?? "", commit];
+    }),
+  );
 }
 
 function ownerHere({ env }: SharedRepository): string {

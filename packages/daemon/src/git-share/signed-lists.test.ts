@@ -267,6 +267,24 @@ test("who can push keeps nobody from sharing with the others", async () => {
   expect(await told()).toEqual(["Eve: Quays"]);
 });
 
+test("a session that its person hid goes again when somebody brings their older list back", async () => {
+  const { ben, eve, sessionId, told } = await threePeople();
+  const git = (...args: string[]) => eve.computer.gitWith("", ...args);
+  const ref = `refs/quillmere/sessions/${ownerOf(ben)}`;
+  await ben.work("Boats");
+  await ben.publish();
+  git("fetch", "--quiet", "origin", `${ref}:refs/older`);
+  await ben.hide(sessionId);
+  await ben.publish();
+  expect(await told()).toEqual(["Ben: Boats"]);
+  git("push", "--quiet", "origin", `+refs/older:${ref}`);
+  expect(await told()).toEqual(["Ben: Boats", "Ben: Tides"]);
+  // His app looks every few minutes what the others share.
+  await fetchShared(repositoryOf(ben));
+  await ben.publish();
+  expect(await told()).toEqual(["Ben: Boats"]);
+});
+
 test("nobody writes issues in the name of a member whose computer signs", async () => {
   const { ana, ben, eve, key } = await threePeople();
   await signIn(ben);
