@@ -1,3 +1,4 @@
+import { useOwnDrafts } from "@quillmere/ui/composer/drafts-owner.ts";
 import { useIssueGone } from "@quillmere/ui/issues/issue-gone.ts";
 import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
 import { activeTab } from "@quillmere/ui/tabs/tab-set.ts";
@@ -7,9 +8,9 @@ import { shellWorkspaceKey } from "../../../shared/workspace-keys.ts";
 import { useRoute, useShell } from "../../shell/shell-context.ts";
 import { pushRecent, type Recent, readRecents, writeRecents } from "./recents.ts";
 
-/** The sessions and issues on show lately, the latest first. Kept for each workspace. */
+/** The sessions and issues on show lately, the latest first. Kept for each workspace and account. */
 export function useRecents(): readonly Recent[] {
-  const workspace = shellWorkspaceKey(useShell());
+  const workspace = useOwnDrafts()(shellWorkspaceKey(useShell()));
   const route = useRoute();
   const tabs = useTabs();
   const active = tabs && activeTab(tabs.state);
