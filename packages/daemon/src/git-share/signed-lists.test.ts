@@ -61,6 +61,13 @@ function tellDevices({ computer }: MadeTeammate, others: readonly Account[]): vo
   saveMembersDevices(TEAM, { roster, people: { team, people } }, computer.env);
 }
 
+/** Who is on the team, as a member's computer knows it. */
+function tellMembers({ name: readAs, computer }: MadeTeammate, ...names: string[]): void {
+  const members = names.map((name) => ({ userId: name, name, principalId: principalOf(name) }));
+  const roster = { v: 1, orgId: TEAM, fetchedAt: AT, readAs, members };
+  replaceJsonFile(teamMembersCachePath(TEAM, computer.env), roster);
+}
+
 /** Ana reads, Ben shares, and Eve, who has the team's key, writes whatever she wants. */
 async function threePeople() {
   const made = new MadeTeams();
@@ -81,7 +88,11 @@ async function threePeople() {
   const key = readTeamKey(name, eve.computer.env);
   if (!key) throw new Error("The team's key did not travel.");
   /** Eve writes a list. */
-  const forge = async (owner: string, claim: { by: string; principalId?: string }) => {
+  const forge = async (
+    owner: string,
+    claim: { by: string; principalId?: string },
+    events: unknown[] = [],
+  ) => {
     await fetchShared(repositoryOf(eve));
     const [previous] = await sharedTrees(repositoryOf(eve), "sessions", owner);
     const times = { createdAt: AT, endedAt: AT, lastEventAt: AT, published: AT };
@@ -94,7 +105,7 @@ async function threePeople() {
       ...times,
     };
     const index = { v: 1, ...claim, repository: null, sessions: [session] };
-    const items = new Map([[sessionId, { v: 1, events: [] }]]);
+    const items = new Map([[sessionId, { v: 1, events }]]);
     const list = { owner, key, team: teamTag(TEAM), previous, index, items, kept: [] };
     await publishTree(repositoryOf(eve), { kind: "sessions", ...list });
   };
@@ -162,13 +173,7 @@ test("each account of a computer keeps its name on what it wrote, whoever shares
     return told();
   };
   await signIn(ana);
-  const people = ["Ben", "Cleo"].map((name) => ({
-    userId: name,
-    name,
-    principalId: principalOf(name),
-  }));
-  const roster = { v: 1, orgId: TEAM, fetchedAt: AT, readAs: "Ana", members: people };
-  replaceJsonFile(teamMembersCachePath(TEAM, ana.computer.env), roster);
+  tellMembers(ana, "Ben", "Cleo");
 
   expect(await shareAs(ben, "Boats")).toEqual(["Ben: Boats", "Ben: Tides"]);
   // Capture forgets sessions after some weeks.
@@ -188,6 +193,33 @@ test("each account of a computer keeps its name on what it wrote, whoever shares
     "Ben: Tides",
     "Cleo via Ben: Quays",
   ]);
+});
+
+test("in a shared session only who publishes it has a name", async () => {
+  const { ana, ben, eve, sessionId, forge } = await threePeople();
+  for (const person of [ana, ben, eve]) await signIn(person);
+  tellDevices(ana, [ana, ben, eve]);
+  tellMembers(ana, "Ana", "Ben", "Eve");
+  const owner = randomUUID();
+  const said = (id: string, at: number) => ({
+    id: `01JBTG3W00000000000000000${at}`,
+    tenantId: owner,
+    source: "claude-code",
+    sourceId: `${at}`,
+    type: "quillmere.session.created",
+    actor: { id, kind: "human" },
+    occurredAt: AT,
+    ingestedAt: AT,
+    securable: { kind: "session", id: sessionId },
+    sessionId,
+    payload: { sessionId, workspaceId: owner, title: "I leave" },
+  });
+  const people = [principalOf("Eve"), principalOf("Ben"), principalOf("Ana"), ownerOf(ana)];
+  await forge(owner, { by: "Eve", principalId: principalOf("Eve") }, people.map(said));
+  const { root, env } = repositoryOf(ana);
+  await fetchShared({ root, env });
+  const { events } = await readSharedSession(root, owner, sessionId, env);
+  expect(events.map(({ actor }) => actor.id)).toEqual([principalOf("Eve"), owner, owner, owner]);
 });
 
 test("a session that somebody put beside another's signed list does not open", async () => {

@@ -19,12 +19,14 @@ export function teamsOf(env: Environment, userId?: string): string[] {
   return [...new Set([...(shared ? [shared.orgId] : []), ...here])];
 }
 
-/** What somebody is called who is on one of the person's teams, or was. */
-export function nameInTeams(principalId: string, env: Environment): string | undefined {
+/** What everybody is called who is on one of the person's teams, or was. */
+export function namesInTeams(env: Environment): ReadonlyMap<string, string> {
   const userId = signedInUser(env);
   const lists = teamsOf(env, userId).map((orgId) => readTeamMembersCache(orgId, userId, env));
   const people = lists.flatMap((list) => (list ? [...list.members, ...list.left] : []));
-  return people.find((one) => one.principalId === principalId)?.name;
+  return new Map(
+    people.flatMap(({ principalId, name }) => (principalId ? [[principalId, name]] : [])),
+  );
 }
 
 /** The others on a team, as they were read last. */
