@@ -1,6 +1,6 @@
-import { useOwnDrafts } from "@quillmere/ui/composer/drafts-owner.ts";
 import { useIssueGone } from "@quillmere/ui/issues/issue-gone.ts";
 import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
+import { useOwnPlaces } from "@quillmere/ui/live/own-places.ts";
 import { activeTab } from "@quillmere/ui/tabs/tab-set.ts";
 import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import { useEffect, useState } from "react";
@@ -10,7 +10,8 @@ import { pushRecent, type Recent, readRecents, writeRecents } from "./recents.ts
 
 /** The sessions and issues on show lately, the latest first. Kept for each workspace and account. */
 export function useRecents(): readonly Recent[] {
-  const workspace = useOwnDrafts()(shellWorkspaceKey(useShell()));
+  const own = useOwnPlaces();
+  const workspace = own(shellWorkspaceKey(useShell()));
   const route = useRoute();
   const tabs = useTabs();
   const active = tabs && activeTab(tabs.state);
