@@ -1,11 +1,12 @@
 import type { Plugin } from "vite";
 
 /**
- * A script with one letter beyond Latin-1 takes twice the memory and longer to load, and each thread
- * has its own copy. As an escape the letter means the same.
+ * Each thread keeps the whole text of its script. With one letter beyond Latin-1 that takes twice the
+ * memory and longer to load: as an escape the letter means the same. Comments are left out.
  */
 export const narrowScripts: Plugin = {
   name: "narrow-scripts",
+  outputOptions: (options) => ({ ...options, comments: false }),
   generateBundle(_options, bundle) {
     for (const part of Object.values(bundle)) {
       if (part.type === "chunk") part.code = part.code.replace(/[\u0080-\uffff]/g, escaped);
