@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { placeOf, useOwnPlaces } from "../live/own-places.ts";
 import { draftKeys, readDraft } from "./drafts.ts";
+import { placeOf, useOwnDrafts } from "./drafts-owner.ts";
 import styles from "./left-words.module.css";
 
 export interface LeftWordsProps {
@@ -11,7 +11,7 @@ export interface LeftWordsProps {
 
 /** What was half written on the page of something that is gone: only here can it still be copied. */
 export function LeftWords({ id, now = Date.now }: LeftWordsProps) {
-  const own = useOwnPlaces();
+  const own = useOwnDrafts();
   const read = () =>
     draftKeys("")
       .filter((key) => isAbout(key, id) && own(placeOf(key)) === key)

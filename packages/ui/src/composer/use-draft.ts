@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
-import { useOwnPlaces } from "../live/own-places.ts";
 import { onDraftGone, readDraft, writeDraft } from "./drafts.ts";
+import { useOwnDrafts } from "./drafts-owner.ts";
 
 const STILL_MS = 250;
 
@@ -23,7 +23,7 @@ export function useDraft(
   place: string | undefined,
   now: () => number = Date.now,
 ): [text: string, write: (edit: Edit) => void, forget: () => void] {
-  const own = useOwnPlaces();
+  const own = useOwnDrafts();
   const key = place && own(place);
   const read = () => (key === undefined ? "" : readDraft(key, now()));
   const [draft, setDraft] = useState(() => ({ key, text: read() }));

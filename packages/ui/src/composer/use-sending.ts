@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { flushSync } from "react-dom";
-import { useOwnPlaces } from "../live/own-places.ts";
 import { useIsShown } from "../screen/use-is-shown.ts";
 import { readDraft, writeDraft } from "./drafts.ts";
+import { useOwnDrafts } from "./drafts-owner.ts";
 import { hasWaitedForOther, holdPlace } from "./other-windows.ts";
 import type { ComposerAttachment } from "./use-attachments.ts";
 
@@ -46,7 +46,7 @@ export function useSending(
   { onSent, onRefused }: SendingEnds,
   now: () => number = Date.now,
 ) {
-  const own = useOwnPlaces();
+  const own = useOwnDrafts();
   const key = place && own(place);
   const [isSending, setSending] = useState(false);
   const isShown = useIsShown();

@@ -1,8 +1,8 @@
 import { readDraft, withoutSent, writeDraft } from "@quillmere/ui/composer/drafts.ts";
+import { useOwnDrafts } from "@quillmere/ui/composer/drafts-owner.ts";
 import { filesPlace } from "@quillmere/ui/composer/use-attachments.ts";
 import { useDraft } from "@quillmere/ui/composer/use-draft.ts";
 import { isUnderWay } from "@quillmere/ui/composer/use-sending.ts";
-import { useOwnPlaces } from "@quillmere/ui/live/own-places.ts";
 import type { NewSessionInitial } from "@quillmere/ui/new-session/choices.ts";
 import { useEffect, useEffectEvent, useState } from "react";
 import { shellWorkspaceKey } from "../../../shared/workspace-keys.ts";
@@ -19,7 +19,7 @@ export function useRequestDraft(
   now = Date.now,
 ) {
   const shell = useShell();
-  const own = useOwnPlaces();
+  const own = useOwnDrafts();
   const [place] = useState(() => {
     const free = `new:${shellWorkspaceKey(shell)}:`;
     return placeOf(free, request, readDraft(own(free), now()) === "");

@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
 
-import type { Route } from "@quillmere/schema/places.ts";
 import { announceIssueGone } from "@quillmere/ui/issues/issue-gone.ts";
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test } from "vitest";
@@ -28,23 +27,4 @@ test("an issue that is deleted is no place to return to", async () => {
   expect(palette.getByText("FER-1")).toBeTruthy();
   act(() => announceIssueGone("FER-1"));
   expect(palette.queryByText("FER-1")).toBeNull();
-});
-
-test("each account of a computer returns to its own places", async () => {
-  const opened = async (userId: string, initialRoute: Route) => {
-    const hostedAccount = { id: userId, name: userId, email: `${userId}@example.com` };
-    const { bridge, state: initialState } = new TestBridge({
-      state: { backend: "hosted", hostedAccount },
-      answer: () => ({ ok: true, data: [] }),
-    });
-    const app = { bridge, initialState, initialRoute, features: [paletteFeature] };
-    const { unmount } = render(<App {...app} />);
-    fireEvent.keyDown(document.body, { code: "KeyK", ctrlKey: true });
-    const isThere = within(await screen.findByRole("dialog")).queryByText("FER-2") !== null;
-    unmount();
-    return isThere;
-  };
-  expect(await opened("ada", { kind: "issue", id: "FER-2" })).toBe(true);
-  expect(await opened("ben", { kind: "home" })).toBe(false);
-  expect(await opened("ada", { kind: "home" })).toBe(true);
 });

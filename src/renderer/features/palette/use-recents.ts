@@ -1,6 +1,5 @@
 import { useIssueGone } from "@quillmere/ui/issues/issue-gone.ts";
 import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
-import { useOwnPlaces } from "@quillmere/ui/live/own-places.ts";
 import { activeTab } from "@quillmere/ui/tabs/tab-set.ts";
 import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import { useEffect, useState } from "react";
@@ -8,10 +7,9 @@ import { shellWorkspaceKey } from "../../../shared/workspace-keys.ts";
 import { useRoute, useShell } from "../../shell/shell-context.ts";
 import { pushRecent, type Recent, readRecents, writeRecents } from "./recents.ts";
 
-/** The sessions and issues on show lately, the latest first. Kept for each workspace and account. */
+/** The sessions and issues on show lately, the latest first. Kept for each workspace. */
 export function useRecents(): readonly Recent[] {
-  const own = useOwnPlaces();
-  const workspace = own(shellWorkspaceKey(useShell()));
+  const workspace = shellWorkspaceKey(useShell());
   const route = useRoute();
   const tabs = useTabs();
   const active = tabs && activeTab(tabs.state);
