@@ -55,6 +55,7 @@ export class CodexFront extends RpcFront {
         return this.#resume(Wishes.parse(params));
       case "turn/start":
         this.#turn = randomUUID();
+        this.#tell("turn/started", { turn: { id: this.#turn } });
         this.say(wordsOf(params));
         return { turn: { id: this.#turn } };
       case "turn/steer":
