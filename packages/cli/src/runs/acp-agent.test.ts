@@ -149,7 +149,12 @@ createInterface({ input: process.stdin }).on("line", (line) => {
   } else if (method === "session/cancel") {
     console.error("(interrupted)");
     tell(turn, { stopReason: "cancelled" });
-  } else if (id) tell(id, { sessionId: "theirs" });
+  } else if (id) {
+    const update = { sessionUpdate: "user_message_chunk" };
+    const repeated = JSON.stringify({ method: "session/update", params: { update } });
+    if (params.sessionId === "old") console.log(repeated);
+    tell(id, { sessionId: "theirs" });
+  }
 });
 `;
 
@@ -181,6 +186,20 @@ test("what an agent forgets when it is interrupted it hears with its next words"
     `${one}, Two`,
     `${one}, ${two}, End`,
   ]);
+  removeTestFolder(cwd);
+});
+
+test.each([
+  { session: "empty", heard: "[Quillmere message start from Quillmere]\nYou were asked, End" },
+  { session: "old", heard: "End" },
+])("an agent that goes on with an $session session hears $heard", async ({ session, heard }) => {
+  const cwd = mkdtempSync(join(tmpdir(), "loading-agent-"));
+  const events = { onTurnEnd: () => void agent.leave() };
+  const recall = async () => "You were asked";
+  const more = { resumes: true, agentsId: session, recall };
+  const agent = startMade({ cwd, script: THINKING, events, more });
+  void agent.say("End", []);
+  expect((await agent.ended).lastWords).toBe(heard);
   removeTestFolder(cwd);
 });
 

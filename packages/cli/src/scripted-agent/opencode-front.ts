@@ -42,7 +42,7 @@ export class OpenCodeFront extends RpcFront {
       case "session/new":
         return this.#open(Session.parse(params));
       case "session/load":
-        return this.#load(Session.parse(params));
+        return this.#repeat(Session.parse(params));
       case "session/prompt":
         return this.#prompt(Prompt.parse(params).prompt.map(({ text }) => text));
       case "session/cancel":
@@ -66,6 +66,13 @@ export class OpenCodeFront extends RpcFront {
     if (!this.#file.exists()) throw new Error(`Session not found: ${sessionId}`);
     this.#sessionId = sessionId;
     return { sessionId };
+  }
+
+  /** As the protocol wants it: what was said comes before the answer. */
+  #repeat(session: z.infer<typeof Session>) {
+    const loaded = this.#load(session);
+    this.#update("user_message_chunk", { content: { type: "text", text: "" } });
+    return loaded;
   }
 
   #prompt(texts: string[]): Promise<{ stopReason: string }> {
