@@ -38,7 +38,8 @@ function openComposer(props: Partial<ComposerProps> = {}, account?: string) {
     view,
     type: (value: string) => fireEvent.change(field, { target: { value } }),
     press: (key: string, init = {}) => fireEvent.keyDown(field, { key, ...init }),
-    show: (more: Partial<ComposerProps>) => view.rerender(<Composer {...given} {...more} />),
+    show: ({ key, ...more }: Partial<ComposerProps> & { key?: string }) =>
+      view.rerender(<Composer key={key} {...given} {...more} />),
     async paste(data: { files?: File[]; text?: string }) {
       const event = createEvent.paste(field);
       const { files = [], text = "" } = data;
@@ -326,6 +327,15 @@ test("each place keeps its own words, however it is left", () => {
     "For there",
   ]);
   expect(openComposer().field.value).toBe("For here");
+});
+
+test("a box that is drawn anew in another's place has the words that were just typed there", () => {
+  const { type, show, view } = openComposer();
+  type("Half a thought");
+  show({ key: "anew" });
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("Half a thought");
+  view.unmount();
+  expect(readDraft("here", Date.now())).toBe("Half a thought");
 });
 
 test("words are written down when the page goes", () => {

@@ -23,6 +23,7 @@ import { AttachmentTray } from "./attachment-tray.tsx";
 import styles from "./composer.module.css";
 import { ComposerControls } from "./composer-controls.tsx";
 import { withoutSent } from "./drafts.ts";
+import type { Edit } from "./shown-drafts.ts";
 import { SlashMenu, slashRowId } from "./slash-menu.tsx";
 import { hasFilesOnly, isLongPaste, nextName, pastedFilesOf, TEXT_ONLY } from "./transfer.ts";
 import { type AttachTarget, useAttachments } from "./use-attachments.ts";
@@ -117,10 +118,10 @@ export function Composer(props: ComposerProps) {
     textarea.current?.focus();
   });
 
-  const setText = (next: string) => {
-    latestText.current = next;
-    if (value === undefined) writeDraft(next);
-    props.onValueChange?.(next);
+  const setText = (edit: Edit) => {
+    if (value === undefined) writeDraft(edit);
+    latestText.current = typeof edit === "string" ? edit : edit(latestText.current);
+    props.onValueChange?.(latestText.current);
   };
   const edit = (next: string) => {
     setText(next);
@@ -133,7 +134,7 @@ export function Composer(props: ComposerProps) {
   const sending = useSending(draftKey, {
     onSent: (sent) => {
       if (props.keepTextOnSend) forgetDraft();
-      else setText(withoutSent(latestText.current, sent.text));
+      else setText((latest) => withoutSent(latest, sent.text));
       attachments.removeSent(sent.attachments ?? []);
     },
     onRefused: (failure) => setSendError(ipcSentence(failure, "Could not send. Try again.")),

@@ -87,7 +87,7 @@ function store(key: string, draft: Draft): void {
     if (draft.text === "") localStorage.removeItem(PREFIX + key);
     else localStorage.setItem(PREFIX + key, JSON.stringify(draft));
   } catch {
-    // The text holds until the window goes.
+    // The text holds while it is on show.
   }
 }
 

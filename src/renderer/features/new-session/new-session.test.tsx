@@ -179,6 +179,7 @@ test("what was typed goes with the dialog, but not when another request comes", 
 
   type("A whole one");
   expect((await ask({ prompt: "About tides" })).value).toBe("About tides");
+  type("About tides and ebbs");
   expect((await ask({ repository: "sam/harbor" })).value).toBe("A whole one");
   start();
   await vi.waitFor(() => expect(JSON.stringify(background.tabs)).toContain(SESSION));

@@ -1,5 +1,6 @@
-import { readDraft, withoutSent, writeDraft } from "@quillmere/ui/composer/drafts.ts";
+import { withoutSent } from "@quillmere/ui/composer/drafts.ts";
 import { useOwnDrafts } from "@quillmere/ui/composer/drafts-owner.ts";
+import { shownDrafts } from "@quillmere/ui/composer/shown-drafts.ts";
 import { filesPlace } from "@quillmere/ui/composer/use-attachments.ts";
 import { useDraft } from "@quillmere/ui/composer/use-draft.ts";
 import { isUnderWay } from "@quillmere/ui/composer/use-sending.ts";
@@ -13,22 +14,18 @@ import type { NewSessionRoute } from "../../shell/window-places.ts";
  * What New session begins with: the words that the person wrote there when another request or a crash came,
  * else those of the request. They are kept until a run has started with them.
  */
-export function useRequestDraft(
-  request: NewSessionRoute | undefined,
-  isClosed: () => boolean,
-  now = Date.now,
-) {
+export function useRequestDraft(request: NewSessionRoute | undefined, isClosed: () => boolean) {
   const shell = useShell();
   const own = useOwnDrafts();
   const [place] = useState(() => {
     const free = `new:${shellWorkspaceKey(shell)}:`;
-    return placeOf(free, request, readDraft(own(free), now()) === "");
+    return placeOf(free, request, shownDrafts.read(own(free)) === "");
   });
   const [kept, keep] = useDraft(place);
   const forget = useEffectEvent(() => {
     // A start that nobody has answered yet may be refused.
     if (!isClosed() || isUnderWay(own(place))) return;
-    for (const kind of [place, filesPlace(place)]) writeDraft(own(kind), "", now());
+    for (const kind of [place, filesPlace(place)]) shownDrafts.forget(own(kind));
   });
   useEffect(() => () => forget(), []);
   const { prompt, repository, issue } = request ?? {};

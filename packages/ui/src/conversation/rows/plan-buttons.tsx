@@ -1,4 +1,6 @@
 import { useState } from "react";
+import { withoutSent } from "../../composer/drafts.ts";
+import type { Edit } from "../../composer/shown-drafts.ts";
 import { PrimaryButton, QuietButton, SecondaryButton } from "../../controls/button.tsx";
 import { TextArea } from "../../controls/field.tsx";
 import type { Send } from "../steering/use-send.ts";
@@ -16,7 +18,7 @@ const MAX_FEEDBACK = 4_000;
 export interface PlanButtonsProps {
   /** What should change, half-written. */
   feedback: string;
-  setFeedback: (text: string) => void;
+  setFeedback: (edit: Edit) => void;
   sending: Send;
   /** Answers the request that carried the plan. Without it the answer is a message. */
   onDecide?: (decision: PlanDecision) => Promise<unknown>;
@@ -46,7 +48,7 @@ export function PlanButtons(props: PlanButtonsProps) {
   const decide = (decision: PlanDecision) =>
     send(async () => {
       await onDecide(decision);
-      setFeedback("");
+      setFeedback((latest) => withoutSent(latest, feedback));
     }, "Could not send that. Try again.");
   const words = feedback.trim();
   if (isRevising) {

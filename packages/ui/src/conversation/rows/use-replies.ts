@@ -34,7 +34,7 @@ export function useReplies(
   };
   const forget = () => {
     setSent(draft);
-    setDraft("");
+    setDraft((latest) => (latest === draft ? "" : latest));
   };
   return { replies, unsent, setReply, forget };
 }
