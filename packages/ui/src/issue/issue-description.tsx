@@ -118,6 +118,7 @@ export function IssueDescription(props: IssueDescriptionProps) {
       ) : (
         <p className={styles.hint}>
           <KeyCap combo="mod+enter" /> to save, <KeyCap combo="esc" /> to cancel
+          {isReplacing && ". Saving puts yours in place of the text above."}
         </p>
       )}
     </div>

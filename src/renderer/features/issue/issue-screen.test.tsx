@@ -184,6 +184,7 @@ test("a description that was left half written stands below the one that there i
   const left = await field("Issue description");
   expect(left.value).toBe("Round");
   expect(screen.getByText("Store whole cents.")).toBeTruthy();
+  expect(screen.getByText(/Saving puts yours in place of the text above/)).toBeTruthy();
   left.focus();
   left.blur();
   expect(sent("items.update")).toEqual([]);
