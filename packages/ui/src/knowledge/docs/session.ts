@@ -84,6 +84,7 @@ export class DocSession {
       send(this.inflight);
     };
     this.#client = new OtClient(revision, sendOp, unsent?.ops);
+    for (const op of unsent?.ops ?? []) this.#words.note(op);
     this.#steps = before ? before.#steps : new UndoSteps();
     if (!before) return;
     const since = fromDiff(before.text, text);
