@@ -2,6 +2,7 @@ import { type Editor, Extension, getChangedRanges } from "@tiptap/core";
 import { autoJoin } from "@tiptap/pm/commands";
 import type { Node as RichNode } from "@tiptap/pm/model";
 import { type EditorState, Plugin, PluginKey, type Transaction } from "@tiptap/pm/state";
+import { readSelection } from "./own-caret.ts";
 import { REMOTE } from "./remote.ts";
 
 const LISTS = ["bulletList", "orderedList", "taskList"];
@@ -54,9 +55,10 @@ export const NumberedLists = Extension.create({
 export const isInOrder = ({ state }: Editor) => changedKey.getState(state)?.length === 0;
 
 /** Counts the lists anew that the person has changed. */
-export function orderNumbers({ state, view, isEditable }: Editor): void {
-  const places = changedKey.getState(state) ?? [];
-  if (places.length === 0 || !isEditable || view.composing) return;
+export function orderNumbers(editor: Editor): void {
+  if (isInOrder(editor) || !editor.isEditable || editor.view.composing) return;
+  readSelection(editor);
+  const { state, view } = editor;
   const { tr } = state;
   for (const list of changedLists(state)) setNumbers(tr, list, inOrder(list));
   // Somebody else may put them in order at the same moment: one more look tells whether both agree.

@@ -40,7 +40,7 @@ import { EnterPlace } from "./enter-place.ts";
 import { firstWords } from "./first-words.ts";
 import { isInOrder, NumberedLists, ORDERS, orderNumbers } from "./numbered-lists.ts";
 import { OwnAddresses } from "./own-addresses.ts";
-import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
+import { keepCaret, readSelection, selectionIn, showLastChange } from "./own-caret.ts";
 import type { OwnEdit } from "./own-edit.ts";
 import { pasteCodeInLine, withWholeCode } from "./pasted-code.ts";
 import { readPastedHtml } from "./pasted-html.ts";
@@ -354,14 +354,6 @@ function useNumberOrder(
     return () => clearInterval(timer);
   }, [editor, text]);
   useLayoutEffect(() => () => order(true), []);
-}
-
-/**
- * The browser tells a moment later that a key or the pointer has moved the caret. News drawn before that
- * would put it back.
- */
-function readSelection({ view }: Editor): void {
-  view.dom.ownerDocument.dispatchEvent(new Event("selectionchange"));
 }
 
 /**

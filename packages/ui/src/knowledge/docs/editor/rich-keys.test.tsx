@@ -314,6 +314,19 @@ test.each([
   expect(server.text).toBe(row.is + rule);
 });
 
+test("a caret just moved stays there when the numbers of a list are put in order", async () => {
+  const { server, writers, type, order } = await open("1. High\n2. tide\n\n##", "one");
+  const [ann] = writers;
+  ann.editor.view.focus();
+  ann.editor.commands.setTextSelection(ann.find("High") + 4);
+  await type(ann, "\nwater");
+  const line = ann.box.querySelector(".tiptap li p")?.firstChild;
+  getSelection()?.collapse(line ?? null, "High".length);
+  order();
+  await type(ann, "er");
+  expect(server.text).toBe("1. Higher\n2. water\n3. tide\n\n##");
+});
+
 test("an input method writes to the end of its word before others' news are drawn", async () => {
   const { server, writers, settle } = await open("High tide", "one");
   const [ann, ben] = writers;
