@@ -115,3 +115,18 @@ test.each([
   // Two who count it at once would have to mend what comes of that.
   expect(server.landed.length - length).toBe(1);
 });
+
+test.each([
+  { text: "High\n\nLow", is: "Highs\n\nLow\n\n er" },
+  { text: "High\n\nLow\n\nEnd", is: "Highs\n\nLow\n\n er\n\nEnd" },
+  { text: "High\n\n> Low", is: "Highs\n\n> Low\n>\n>  er" },
+])("a line in $text that has only a blank yet stays while somebody else writes", async (row) => {
+  const { server, writers, type } = await open(row.text, "one");
+  const [ann, ben] = writers;
+  ann.editor.commands.setTextSelection(ann.find("Low") + 3);
+  ben.editor.commands.setTextSelection(ben.find("High") + 4);
+  await type(ann, "\n ");
+  await type(ben, "s");
+  await type(ann, "er");
+  expect(server.text).toBe(row.is);
+});

@@ -26,8 +26,11 @@ export function blockMarkdown(node: RichNode): string {
 
 function writeBlock(node: RichNode): string {
   switch (node.type.name) {
-    case "paragraph":
-      return wordsMarkdown(node);
+    case "paragraph": {
+      const words = wordsMarkdown(node);
+      // A line of blanks alone would be read as none, and an empty one stays.
+      return words.trim() && words;
+    }
     case "heading": {
       const words = wordsMarkdown(node, true);
       // The blank is there before any words are, or each of two who begin to write would send one.
