@@ -114,8 +114,14 @@ async function withTime(
   const facts = await lstat(path).catch(() => undefined);
   if (!newBlob || !facts?.isFile() || facts.size > MOST_BYTES) return file;
   if (facts.ctimeMs > committedAt + SECOND_MS) return file;
-  const content = await readFile(path).catch(() => Buffer.alloc(0));
-  const object = Buffer.concat([Buffer.from(`blob ${content.length}\0`), content]);
-  const isSame = hash(newBlob.length === 40 ? "sha1" : "sha256", object) === newBlob;
+  const content = await readFile(path, "latin1").catch(() => "");
+  // On Windows git gives files other line ends than their commits have.
+  const isSame = [content, content.replaceAll("\r\n", "\n")].some((one) => isBlob(one, newBlob));
   return isSame ? { ...file, changedAt: facts.ctime.toISOString() } : file;
+}
+
+/** Whether git calls a content by this id. Each letter stands for one byte. */
+function isBlob(content: string, id: string): boolean {
+  const object = Buffer.from(`blob ${content.length}\0${content}`, "latin1");
+  return hash(id.length === 40 ? "sha1" : "sha256", object) === id;
 }
