@@ -1,7 +1,7 @@
 import { existsSync, renameSync } from "node:fs";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import type { EnablePlan, EnableProgress } from "@quillmere/schema/bridge/repositories.ts";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { TestHome } from "../cli/test-home.ts";
 import { MadeTool, refuses } from "../cli/test-tool.ts";
 import { type EnableOptions, enableRepositories } from "./enable-repositories.ts";
@@ -56,7 +56,8 @@ test("the real tool turns a repository on and off again", async () => {
     { path: harbor, name: "harbor", repository: null, isShared: false },
   ]);
 
-  renameSync(harbor, `${harbor}-moved`);
+  // Windows lets nobody move a folder in which git looks at this moment.
+  await vi.waitFor(() => renameSync(harbor, `${harbor}-moved`));
   expect(enabledRepositories(home.env)).toMatchObject([{ path: harbor, isMissing: true }]);
   renameSync(`${harbor}-moved`, harbor);
 
