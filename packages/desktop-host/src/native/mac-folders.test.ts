@@ -51,7 +51,8 @@ describe.skipIf(process.platform === "win32")("the panel of a Mac", () => {
   test("ends when it is no longer wanted", async () => {
     const wish = new AbortController();
     const answer = pickFoldersOnMac({ message: "Wait", several: false }, env, wish.signal);
-    expect(processesWith(program)).toHaveLength(1);
+    // While one program becomes another, it has no name.
+    await eventually(() => expect(processesWith(program)).toHaveLength(1));
     wish.abort();
     expect(await answer).toBeUndefined();
     await eventually(() => expect(processesWith(program)).toEqual([]));
