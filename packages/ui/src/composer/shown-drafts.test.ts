@@ -21,6 +21,17 @@ function openWindow() {
 }
 const kept = () => readDraft("here", Date.now());
 
+test("who types on and on has all but the last letters kept", () => {
+  const { drafts } = openWindow();
+  const text = "The tides are an hour late since the clocks went back";
+  for (let length = 1; length <= text.length; length++) {
+    drafts.edit("here", text.slice(0, length));
+    vi.advanceTimersByTime(120);
+  }
+  expect(text.startsWith(kept())).toBe(true);
+  expect(kept().length).toBeGreaterThan(text.length - 4);
+});
+
 test("what was sent is gone at once, and what was typed since then is kept", () => {
   const { drafts, type } = openWindow();
   type("Hello");

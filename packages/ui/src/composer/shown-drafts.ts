@@ -1,6 +1,7 @@
 import { onDraftGone, readDraft, writeDraft } from "./drafts.ts";
 
-const STILL_MS = 250;
+/** No letter waits longer to be written, however fast the next ones follow. */
+const LONGEST_WAIT_MS = 250;
 
 /** What was typed, or what makes the next text of the latest one. */
 export type Edit = string | ((latest: string) => string);
@@ -62,10 +63,9 @@ export class ShownDrafts {
     draft.text = text;
     draft.isDue = true;
     for (const tell of draft.fields) tell();
-    clearTimeout(draft.wait);
     // Only typing goes on. What was sent must not come back, however soon the app ends.
-    if (typeof edit === "string") draft.wait = setTimeout(() => this.#save(key, draft), STILL_MS);
-    else this.#save(key, draft);
+    if (typeof edit !== "string") this.#save(key, draft);
+    else draft.wait ??= setTimeout(() => this.#save(key, draft), LONGEST_WAIT_MS);
   }
 
   /** The text stays on show and outlives nothing, until it is changed again. */
@@ -85,6 +85,8 @@ export class ShownDrafts {
   }
 
   #save(key: string, draft: Shown): void {
+    clearTimeout(draft.wait);
+    draft.wait = undefined;
     if (!draft.isDue) return;
     draft.isDue = false;
     // Once this window has sent its words, those that another one keeps there wait on.
